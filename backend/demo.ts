@@ -6,6 +6,7 @@ import { hashPassword, isPassword } from './auth/passwords.ts'
 import { writeWhole } from './keys.ts'
 import { seed } from './migrate.ts'
 
+/** Letters and digits without those that look alike, such as 1 and l. */
 const passwordLetters = '23456789abcdefghjkmnpqrstuvwxyz'
 const fourLetters = () => Array.from({ length: 4 }, () => passwordLetters[randomInt(passwordLetters.length)]).join('')
 

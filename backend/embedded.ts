@@ -22,9 +22,11 @@ export interface ThreadOptions {
   deadline: BigInt64Array
 }
 
+/** The embedded engine, once it runs. */
 interface Embedded {
   /** What the database driver needs to connect to the engine. */
   poolConfig: pg.PoolConfig
+  /** Answers all that the engine holds, as a file from which another one can start. */
   dump: () => Promise<Blob>
   cancelStatement: () => void
   close: () => Promise<void>
@@ -33,6 +35,7 @@ interface Embedded {
 /** The size of each file of the engine's write-ahead log. The engine has room to go on if two more of them fit. */
 const logFileBytes = 16 * 2 ** 20
 
+/** Whether the disk has enough room for the engine to go on. */
 function hasRoom(dataDir: string): boolean {
   const { bavail, bsize } = statfsSync(dataDir)
   return bavail * bsize >= 2 * logFileBytes
@@ -46,7 +49,9 @@ const filesIn = (dataDir: string) => (existsSync(dataDir) ? readdirSync(dataDir)
  */
 export async function openEmbedded(dataDir?: string, from?: string, hadDatabase = false): Promise<Embedded> {
   if (hadDatabase && dataDir && !filesIn(dataDir).length) stopForMissing(dataDir)
+  /** When the running statement has to end (`ThreadOptions`). The thread writes it, and `cancelOverdue` reads it. */
   const deadline = new BigInt64Array(new SharedArrayBuffer(8))
+  /** The engine's thread; null when it has stopped. */
   let thread: Worker | null = null
   async function startThread(): Promise<Worker> {
     thread = await startEngine({ dataDir, from, deadline })
@@ -88,6 +93,7 @@ export async function openEmbedded(dataDir?: string, from?: string, hadDatabase 
   }
 }
 
+/** Postgres itself, compiled at the first start of an engine. */
 let program: Promise<WebAssembly.Module> | null = null
 
 async function startEngine(options: Omit<ThreadOptions, 'program'>): Promise<Worker> {
@@ -96,6 +102,7 @@ async function startEngine(options: Omit<ThreadOptions, 'program'>): Promise<Wor
   )
   const workerData: ThreadOptions = { ...options, program: await program }
   const thread = new Worker(new URL('./thread.js', import.meta.url), { workerData, name: 'engine' })
+  /** Why the thread has ended, if it does so before it is ready. */
   let exitError = new Error('the engine ended as it started')
   thread.on('error', (error: Error) => {
     exitError = error
@@ -138,6 +145,7 @@ function streamTo(startThread: () => Promise<Worker>): Duplex {
     const onAnswer = (answer: unknown) => {
       if (answer instanceof Uint8Array) connection.push(answer)
     }
+    /** Why the thread has stopped. */
     let why: Error | undefined
     thread.on('message', onAnswer)
     thread.once('error', (error: Error) => {
@@ -193,6 +201,7 @@ async function openFolder(dataDir: string, startThread: () => Promise<Worker>): 
 
 /** Makes a new database for `dataDir`: first in a folder beside it, which takes its place once the database is complete. */
 async function makeDatabase(dataDir: string): Promise<void> {
+  /** The folder in which the new database is made. */
   const draft = `${dataDir}.new`
   rmSync(draft, { recursive: true, force: true })
   mkdirSync(draft, { recursive: true, mode: 0o700 })
@@ -212,6 +221,7 @@ export const movedFolderOf = (folder: string): string => `${folder}-moved`
 export const movedToFile = 'moved-to'
 
 function stopForMissing(folder: string): never {
+  /** The file that names the server to which the data was moved. */
   const note = join(movedFolderOf(folder), movedToFile)
   // If this folder's database was moved to a server, nobody is told to restore the folder from a copy. There would be two databases, each with other
   // work in it.

@@ -45,6 +45,7 @@ export async function openEngine({ url, dataDir, from, hadDatabase }: EngineOpti
   const options = '-c timezone=UTC -c jit=off'
   // Idle connections are kept for a while: each remembers how it has planned its statements, and runs those five times as fast.
   const keptAlive = { keepAlive: true, keepAliveInitialDelayMillis: 5000, idleTimeoutMillis: 10 * 60_000 }
+  /** All open connections of this pool, also those that are lent. */
   const sockets = new Set<Socket>()
   const stream = () => {
     const socket = new Socket().once('close', () => sockets.delete(socket))
@@ -88,7 +89,7 @@ export async function openServer(url: string): Promise<Engine> {
 /** How long a connection may be silent, in milliseconds. No request may take so long (see `rest/run.ts`), so after that it counts as dead. */
 export const longestSilence = 12_000
 
-/** The open connections to a server. */
+/** The open connections to a server, by their pool. */
 const openSockets = new WeakMap<pg.Pool, Set<Socket>>()
 
 /**
@@ -96,6 +97,7 @@ const openSockets = new WeakMap<pg.Pool, Set<Socket>>()
  * for a quarter of an hour. Returns a function that stops the watch.
  */
 function closeSilent(pool: pg.Pool, time: number): () => void {
+  /** Each connection, with the number of bytes that had arrived on it when the watch began. */
   const bytesBefore = [...(openSockets.get(pool) ?? [])].map(socket => [socket, socket.bytesRead] as const)
   const timer = setTimeout(() => {
     for (const [socket, bytes] of bytesBefore)
@@ -142,6 +144,7 @@ export async function borrow<T>(
   const client = await pool.connect().catch((error: Error) => {
     throw asUnreachable(error)
   })
+  /** Why the connection has dropped; undefined while it holds. */
   let dropped: Error | undefined
   // A connection that drops also rejects the running query. Without a listener the event would end the process. The first error says why.
   const noteDrop = (error: Error) => {

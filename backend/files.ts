@@ -5,6 +5,7 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import { extname, join, normalize, sep } from 'node:path'
 import { listen } from './listen.ts'
 
+/** The content type of a file, by the ending of its name. */
 const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -25,12 +26,15 @@ interface FileServer {
   close: () => Promise<void>
 }
 
+/** What the pages are told of the backend. */
 interface PageSettings {
   /** Where the pages find the backend, when that is not their own address. */
   url?: string | undefined
+  /** The publishable key (`Keys`), which the pages send with their requests. */
   key: string
 }
 
+/** The addresses that the backend answers, and not a file. */
 const backendPath = /^\/(rest|auth|functions)\/v1(\/|\?|$)/
 
 /** Paths in a version's folder. What is there never changes, because each version has a folder of its own. */
@@ -82,6 +86,7 @@ function fileOf(address: string): string | null {
   return file === '' || file.endsWith(sep) ? file + 'index.html' : file
 }
 
+/** Answers with a file of the folder `dir`, packed if the browser can unpack it. `path` is null if the address leads out of the folder. */
 async function sendFile(
   dir: string,
   path: string | null,
@@ -89,10 +94,12 @@ async function sendFile(
   response: ServerResponse,
 ): Promise<void> {
   const file = path === null ? '' : join(dir, path)
+  /** What the disk says of the file itself, and below of its packed copy; null if there is none. */
   const plain = await stat(file).catch(() => null)
   if (!plain?.isFile()) return sendText(response, await notFoundText(dir, path), contentTypes['.html']!, 404)
   const packed = /\bbr\b/.test(acceptedEncodings) ? await stat(`${file}.br`).catch(() => null) : null
   const found = packed ?? plain
+  /** Tells the browser whether the copy that it has is still the same. */
   const tag = `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`
   const headers = {
     'content-type': contentTypes[extname(file)] ?? 'application/octet-stream',

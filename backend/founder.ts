@@ -4,6 +4,7 @@ import { resetLink } from './auth/reset.ts'
 import { transaction } from './engine.ts'
 import { stopWith } from './settings.ts'
 
+/** The first administrator's mail address, and the name of the distributor that they set up. */
 export interface Founder {
   email: string
   distributor: string

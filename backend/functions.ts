@@ -5,6 +5,7 @@ import { compileFunction } from 'node:vm'
 import { json, type Answer, type Call } from './http.ts'
 import type { Keys } from './keys.ts'
 
+/** Answers a request to an edge function. */
 type Handler = (request: Request) => Response | Promise<Response>
 
 declare global {
@@ -28,12 +29,15 @@ export function functionService({
   url: string
   dir?: string
 }): (call: Call) => Promise<Answer> {
+  /** The names of the edge functions. Each has a folder with an `index.ts`. */
   const names = readdirSync(dir).filter(name => existsSync(join(dir, name, 'index.ts')))
+  /** The environment variables that the hosted service gives to edge functions. */
   const env = new Map([
     ['SUPABASE_URL', url],
     ['SUPABASE_PUBLISHABLE_KEYS', JSON.stringify({ default: keys.publishable })],
     ['SUPABASE_SECRET_KEYS', JSON.stringify({ default: keys.secret })],
   ])
+  /** The edge functions by name. Each is loaded when it is called for the first time. */
   const handlers = new Map<string, Promise<Handler>>()
 
   return async call => {

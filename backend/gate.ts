@@ -7,6 +7,7 @@ export interface Asker {
   isLeft?: (() => boolean) | undefined
 }
 
+/** Work that waits for its turn. `go` begins it, and `fail` ends it with an error. */
 interface WaitingWork {
   asker: Asker
   go: () => void
@@ -34,6 +35,7 @@ export const hasLeft = (error: unknown): boolean => error instanceof Error && 'h
 
 /** Lets `most` pieces of work run at a time. `onIdle` is called when none runs any more. */
 export function gate(most: number, onIdle = () => {}): Gate {
+  /** The work that waits, by asker (`who`). The first asker is the next to have a turn. */
   const queues = new Map<string, WaitingWork[]>()
   let running = 0
 

@@ -2,6 +2,7 @@
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 
+/** A request to one of the services. */
 export interface Call {
   method: string
   /** The path below the service's own address, without the query. */
@@ -22,6 +23,7 @@ export interface Answer {
   body?: string | Buffer
 }
 
+/** A service: it answers requests. */
 export type Serve = (call: Call) => Promise<Answer>
 
 export const json = (status: number, value: unknown, headers: Record<string, string> = {}): Answer => ({

@@ -19,6 +19,7 @@ export const newKeys = (): Keys => ({
   signing: randomBytes(48).toString('base64url'),
 })
 
+/** Reads the keys from a file. If there is no such file, new keys are made and written to it. */
 export function keysIn(file: string): Keys {
   if (!existsSync(file)) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 })

@@ -26,6 +26,7 @@ const sqlFilesIn = (dir: string) =>
     .sort()
     .map(file => join(dir, file))
 
+/** The paths of the files that make the demonstration distributor. */
 const seeds = () => sqlFilesIn(seedsDir)
 
 /** All that `seed` runs. The dates in it are counted from the day on which it runs. */
@@ -60,10 +61,13 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
     : await pool.query<{ version: string; mark: string; by: string | null }>(
         `select version, mark, obj_description('supabase_migrations'::regnamespace) as by from supabase_migrations.schema_migrations`,
       )
+  /** The fingerprints of the migrations that this database has run, by the number of the migration. */
   const ranMarks = new Map(rows.map(({ version, mark }) => [version, mark]))
   const allMigrations = migrations(dir)
+  /** The fingerprints of the migrations that this version of Fieldhand has, by the number of the migration. */
   const marks = new Map(allMigrations.map(({ version, text }) => [version, fingerprintOf(text)]))
   if ([...ranMarks].some(([number, mark]) => marks.get(number) !== mark)) {
+    /** The version of Fieldhand that was the last to change this database. */
     const by = rows[0]?.by
     stopWith(
       by && by !== appVersion

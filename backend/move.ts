@@ -9,6 +9,7 @@ import { lockFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
 import { readSettings, stopWith } from './settings.ts'
 
+/** A table to be copied. `columns`: the names of its columns as a list for SQL, without those that the database computes. */
 interface Table {
   name: string
   columns: string
@@ -22,6 +23,7 @@ interface Table {
   link: string | null
 }
 
+/** Reads all tables, each as a `Table`. */
 const tablesSql = `
   select c.oid::regclass::text as name,
     (select string_agg(quote_ident(attname), ', ') from pg_attribute
@@ -45,6 +47,7 @@ export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: numbe
       }
       let copiedRows = 0
       const tenthsDone = () => Math.floor((10 * copiedRows) / totalRows)
+      /** Changes every table by the SQL that `change` answers for it. False leaves a table as it is. */
       const alterEach = async (change: (table: Table) => string | false) => {
         for (const table of allTables) {
           const text = change(table)

@@ -1,6 +1,7 @@
 // Ends the program with a message if Node is too old. Programs import this file first, because an older Node would fail somewhere in the others. Node
 // 21, and 22.0 to 22.11, are refused because npm leaves out what builds the pages there.
 const [major, minor] = process.versions.node.split('.').map(Number) as [number, number]
+/** The first minor version that will do, by the major one: 20.19 and 22.12. */
 const leastMinor: Record<number, number> = { 20: 19, 22: 12 }
 if (major < 23 && !(minor >= leastMinor[major]!)) {
   console.error(

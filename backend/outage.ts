@@ -11,7 +11,9 @@ const tryToWrite = 'create temp table room on commit drop as select n from gener
 
 /** Answers a function that guards a service: while the database is away, the service answers every request with an outage. */
 export function guardOutage(pool: pg.Pool): (serve: Serve) => Serve {
+  /** Whether the database was away when it was last asked. */
   let isAway = false
+  /** The running attempt to reach the database again; null if there is none. */
   let retry: Promise<void> | null = null
 
   const tryAgain = () =>

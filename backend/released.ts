@@ -4,9 +4,11 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fingerprintOf, migrations, migrationsDir } from './migrate.ts'
 
+/** The fingerprints of the migrations in a folder, by the name of the file. */
 const fingerprintsIn = (dir: string) =>
   new Map(migrations(dir).map(({ file, text }) => [basename(file), fingerprintOf(text)]))
 
+/** The path of `released.txt`, which is beside the folder of the migrations. */
 const listFileOf = (dir: string) => join(dir, '../released.txt')
 
 /**

@@ -96,6 +96,7 @@ const rightsSql = `
  * begins with "As before", the comments of earlier statements come first.
  */
 function asWritten(texts: string[]): { note: string; text: string } {
+  /** Each statement, split into the comment above it and the SQL. */
   const all = texts.map(text => /((?:^--.*\n)*)^ *(\w[^]*)/m.exec(text)!)
   const lastCreated = all.findLastIndex(([, , text]) => text!.startsWith('create'))
   const lastCommented = all.findLastIndex(([, note]) => note && !note.startsWith('-- As before'))
@@ -133,6 +134,10 @@ function commentOn(line: string, texts: string[]): string {
   return note?.[1]!.replace(/^ */gm, '  ').replace(/ +$/, '') ?? ''
 }
 
+/**
+ * A table or a type. `texts`: the statements that have made and changed it. `rules`: those for several columns. `is_guarded`: whether
+ * `private.guard_figures` was called for it.
+ */
 interface Table {
   name: string
   is_table: boolean
@@ -144,6 +149,7 @@ interface Table {
 
 function tableText({ name, is_table, texts, columns, rules, is_guarded }: Table): string {
   const lines = [...columns, ...rules].map(inPlainSql).map(line => `${commentOn(line, texts)}  ${line}`)
+  /** The last statement that has turned row rules on or off for the table. */
   const rowSecurity = texts
     .filter(text => /row level security\s*$/.test(text))
     .map(text => asWritten([text]))
@@ -159,7 +165,9 @@ function tableText({ name, is_table, texts, columns, rules, is_guarded }: Table)
 export async function schemaOf(pool: pg.Pool): Promise<Map<string, string>> {
   await pool.query(recordStatements)
   await migrate(pool)
+  /** The text of each file, by its name. */
   const files = new Map<string, string>()
+  /** Runs a query. What `write` makes of a row is added to the file that the row names. */
   const read = async <Row extends { file: string }>(query: string, write: (row: Row) => string) => {
     for (const row of (await pool.query<Row>(query)).rows) {
       const before = files.get(row.file)

@@ -34,6 +34,7 @@ export interface Backend {
   close: () => Promise<void>
 }
 
+/** A service, and how the addresses begin that it answers. */
 type Service = [prefix: string, serve: Serve]
 
 /** The largest body that is taken. Pages send less than a tenth of that. */
@@ -44,6 +45,7 @@ const smallBody = 64 * 2 ** 10
 export async function startBackend(options: BackendOptions): Promise<Backend> {
   const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [], trustedProxies } = options
   const services: Service[] = []
+  /** Wraps a service, so that it answers with an outage as long as the database is away. */
   const whileDatabaseAnswers = guardOutage(engine.pool)
   const serve: RequestListener = (request, response) =>
     void answer(request, services, keys, trustedProxies)
@@ -123,6 +125,7 @@ async function bodyOf(request: IncomingMessage, caller: Claims | null): Promise<
   const { 'content-length': length = '0', 'transfer-encoding': chunked } = request.headers
   if (!caller || caller.role === 'anon') return readUpTo(request, smallBody)
   if (!caller.sub || (!chunked && Number(length) <= smallBody)) return readUpTo(request, largestBody)
+  /** Of `largeRequests`, those of this login. */
   const ofLogin = largeRequests.get(caller.sub) ?? new Set()
   largeRequests.set(caller.sub, ofLogin.add(request))
   // If a login sends too many at a time, the oldest request is dropped: its connection may be dead, and the same work may be arriving again just now.

@@ -71,6 +71,7 @@ function networksIn(name: string): BlockList {
   return list
 }
 
+/** All settings. `data`: the data folder. `founder`: the first administrator; null if none is named. */
 export const readSettings = () => ({
   host: env.HOST || '127.0.0.1',
   port: portIn('PORT', 4170),

@@ -16,6 +16,7 @@ import { checkPorts, readSettings, stopWith } from './settings.ts'
 import { fingerprintFile, sourcesFingerprint } from './sources.ts'
 
 const root = join(import.meta.dirname, '..')
+/** The folder into which the application is built. */
 const dist = join(root, 'dist')
 
 /** Whether this user may build: that deletes the last build, which another user may have made. */
@@ -31,6 +32,7 @@ function canBuild(): boolean {
 }
 
 async function buildIfChanged(): Promise<void> {
+  /** The file that says from which sources the last build was made. */
   const made = join(dist, fingerprintFile)
   if (existsSync(made) && readFileSync(made, 'utf8') === sourcesFingerprint()) return
   if (!canBuild())
@@ -65,6 +67,7 @@ async function firstSteps(
     : ['Nobody can sign in yet. Name the first administrator in ADMIN_EMAIL and the distributor in DISTRIBUTOR.']
 }
 
+/** Starts everything. Answers a function that ends it again. */
 async function start(): Promise<() => Promise<void>> {
   const settings = readSettings()
   return bringUp(settings).catch((error: Error & { code?: string }) => {
@@ -95,6 +98,7 @@ async function bringUp({
     stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
   await checkPorts(host, [port, backendPort])
   const keyFile = join(data, 'keys.json')
+  /** The keys that an earlier start has made; null at the first start. */
   const existingKeys = existsSync(keyFile) ? keysIn(keyFile) : null
   const opened = databaseUrl
     ? openServer(databaseUrl)
@@ -108,6 +112,7 @@ async function bringUp({
   const passwordFile = join(data, 'demonstration-password')
   if (demonstration) await fillDemonstration(engine.pool, passwordFile)
 
+  /** The address at which browsers find the application. */
   const app = appUrl ?? `${addressOf(host, port).replace('127.0.0.1', 'localhost')}/`
   const backend = await startBackend({
     engine,
@@ -134,6 +139,7 @@ async function bringUp({
 // The terminal may be closed, or the disk full: a line that can't be written is no reason to end.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
+/** Ends everything that was started. */
 const close = await start().catch((error: Error) => {
   console.error('said' in error ? error.message : error)
   process.exit(1)

@@ -34,6 +34,7 @@ await lite.exec(`set max_stack_depth = '200kB'`)
  * @property {(name: number, missing: 1, restricted: 0) => number} _GetConfigOption
  */
 const engineModule = /** @type {typeof lite.Module & Inside} */ (lite.Module)
+/** Whether the engine has stopped for good. */
 let stopped = false
 Object.assign(engineModule, { onAbort: () => (stopped = true) })
 
@@ -76,6 +77,7 @@ function run(message) {
   throw new Error(/\0M([^\0]+)/.exec(answer.toString())?.[1] ?? 'the engine stopped')
 }
 
+/** How long a statement may take, in milliseconds; 0 if there is no limit. */
 function timeLimit() {
   const stack = engineModule.stackSave()
   const setting = engineModule._GetConfigOption(engineModule.stringToUTF8OnStack('statement_timeout'), 1, 0)

@@ -16,15 +16,20 @@ const mostGrown = `
   where size - before > greatest(before / 5, 500000)
   order by size - before desc limit 1`
 
+/** Asks whether the database's write-ahead log is longer than so many bytes (`$1`). */
 const isLogLong = 'select pg_current_wal_lsn() - redo_lsn > $1 as much from pg_control_checkpoint()'
 
 /** Starts the upkeep, and returns a function that stops it. `cancelStatement` cancels the running statement. */
 export function startUpkeep(pool: pg.Pool, cancelStatement: () => void): () => void {
+  /** The upkeep that runs now. Only that of a table may be canceled for a request. */
   let runningWork: 'table' | 'log' | null = null
+  /** Whether there is nothing to do until the next request has come. */
   let isTidy = true
+  /** When a request last had the connection. */
   let askedAt = 0
   let logCheckedAt = Date.now()
 
+  /** Shortens the database's write-ahead log if it is longer than `maxBytes`. Answers whether it was. */
   async function cutLog(maxBytes: number): Promise<boolean> {
     logCheckedAt = Date.now()
     const { rows } = await pool.query<{ much: boolean }>(isLogLong, [maxBytes])

@@ -5,9 +5,11 @@ import { json, type Answer } from '../http.ts'
 import { passwordRefusal, refuse } from './refusals.ts'
 import { changeUser, makeUser, readEmail, userById, userForClient, type LoginChanges } from './users.ts'
 
+/** Whether something that a client has sent can be a login's id, which is a UUID. */
 const isId = (text: unknown): text is string =>
   typeof text === 'string' && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
 
+/** Answers a request about logins. `id`: the login that it is about; undefined if one is to be made. */
 export async function administerLogins(
   pool: pg.Pool,
   method: string,
@@ -51,6 +53,7 @@ function readChanges({ email, password, email_confirm, ...more }: Record<string,
   return { email: address ?? undefined, password, confirmed: email_confirm === true }
 }
 
+/** The answer about a login. `user` is null if another login has the mail address, and undefined if there is no such login. */
 function loginAnswer(user: Awaited<ReturnType<typeof changeUser>>): Answer {
   if (user === null) return refuse(422, 'email_exists', 'A user with this email address has already been registered')
   return user ? json(200, userForClient(user)) : refuse(404, 'user_not_found', 'User not found')

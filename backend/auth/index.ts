@@ -19,6 +19,7 @@ export interface AuthOptions {
   keys: Keys
   /** Where this server is reached: mailed links lead here. */
   url: string
+  /** The folder to which mails are written; undefined if none is set. */
   mailDir: string | undefined
   /** Addresses that a link may lead to. The first one is used for a link that names none of them. */
   returnTo: string[]
@@ -27,6 +28,7 @@ export interface AuthOptions {
 interface Request {
   query: URLSearchParams
   body: Record<string, unknown>
+  /** Who asks, by the token or key of the request; null if that isn't valid. */
   caller: Claims | null
   /** The network address that the request came from. */
   from: string
@@ -38,7 +40,9 @@ const tenMinutes = 10 * 60_000
 
 export function authService(options: AuthOptions): (call: Call) => Promise<Answer> {
   const { pool, keys } = options
+  /** How many wrong passwords came within ten minutes: by mail address, by sender, and by both together. */
   const wrongTries = counter(tenMinutes)
+  /** How many reset mails were asked for within ten minutes: by mail address, and by sender. */
   const resetMails = counter(tenMinutes)
 
   const sessionAnswer = (session: Session, device: unknown) =>
@@ -51,6 +55,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const email = readEmail(typed)
     if (!email) return wrongLogin
     const user = await userByEmail(pool, email)
+    /** The id of the device if this login has signed in there before; else null. */
     const deviceId = knownDevice(device, user, keys.signing)
     // Many people may share the sender's network address (`from`). After many wrong passwords it isn't locked out, but has fewer tries for each
     // login.
@@ -86,6 +91,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     return sessionAnswer(session, device)
   }
 
+  /** Mails a link with which somebody who has forgotten the password chooses a new one. */
   async function recover({ query, body, from }: Request): Promise<Answer> {
     const email = readEmail(body.email)
     if (!email) return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
@@ -105,6 +111,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     return json(200, {})
   }
 
+  /** Exchanges the token of a mailed link for a session. */
   async function verify({ body: { type, token_hash: token } }: Request): Promise<Answer> {
     if (type !== 'recovery' || typeof token !== 'string')
       return refuse(400, 'validation_failed', 'Only reset links are taken here.')
@@ -117,6 +124,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   /** The login and session that a request speaks for, or the refusal when they are gone. */
   async function loginOrRefusal({ caller }: Request): Promise<{ user: User; session: string | null } | Answer> {
     if (caller?.role !== 'authenticated' || !caller.sub) return refuse(403, 'bad_jwt', 'This takes a valid session.')
+    /** The id of the session that the token belongs to; null if it names none. */
     const session = typeof caller.session_id === 'string' ? caller.session_id : null
     const {
       rows: [user],
@@ -164,6 +172,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     return { status: 204 }
   }
 
+  /** What answers a request, by its method and path. Requests for a token also have the kind of sign-in in their key. */
   const routes: Record<string, (request: Request) => Promise<Answer>> = {
     'GET /health': async () => {
       // Pages ask here whether the backend answers. If all connections are busy, the database is answering others, so it isn't asked.
@@ -191,6 +200,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
       return caller?.role === 'service_role'
         ? administerLogins(pool, call.method, id, body)
         : refuse(403, 'not_admin', 'User not allowed')
+    /** For a request for a token: what it is asked for with, a password or a refresh token. */
     const grant = call.path === '/token' ? `?${query.get('grant_type')}` : ''
     const route = routes[`${call.method} ${call.path}${grant}`]
     return route
@@ -202,6 +212,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
 const crowdedAnswer = refuse(429, 'over_request_rate_limit', 'Too many are signing in just now. Try again in a moment.')
 const tooManyAnswer = (code: string) => refuse(429, code, 'Too many attempts. Wait ten minutes and try again.')
 
+/** The JSON object in a body: empty if nothing was sent, and null if the body is anything else. */
 function readBody(body: Buffer): Record<string, unknown> | null {
   if (!body.length) return {}
   try {

@@ -6,6 +6,7 @@ export const shortestPassword = 6
 /** In bytes: the hosted service's hash takes no more. */
 export const longestPassword = 72
 
+/** A password as it is stored. `N`, `r` and `p` say how much work it takes to compute its hash. */
 interface Hash {
   N: number
   r: number
@@ -14,6 +15,7 @@ interface Hash {
   hash: Buffer
 }
 
+/** How much work it takes to compute the hash of a new password. */
 const hashCost = { N: 2 ** 15, r: 8, p: 3 }
 const hashBytes = 32
 // The hash to compare with when there is no such login, so that the answer takes as long as for a wrong password.
@@ -52,10 +54,12 @@ const hashingGate = gate(2)
  * in the line already.
  */
 export function isCrowded(who: string): boolean {
+  /** How many passwords of this asker wait. */
   const own = hashingGate.waiting(who)
   return own >= 20 || (own > 0 && hashingGate.waiting() >= 100)
 }
 
+/** Computes a hash of `length` bytes, once it is the asker's turn. */
 const hashWith = (
   password: string,
   { N, r, p, salt }: Omit<Hash, 'hash'>,

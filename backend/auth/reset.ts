@@ -6,6 +6,7 @@ import type { AuthOptions } from './index.ts'
 import { openSession, type Session } from './sessions.ts'
 import type { User } from './users.ts'
 
+/** Only this hash of a link's token is stored. So nobody can use the links by reading the database. */
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 
 /** A link that lets its holder choose the login's password. */

@@ -8,7 +8,7 @@ import { userForClient, type User } from './users.ts'
 /** For how many seconds an access token is good. */
 const tokenLife = 3600
 
-/** The session as the client gets it, and keeps it on the device. */
+/** The session as the client gets it, and keeps it on the device. `count`: how often it was renewed before. */
 function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
   const now = Math.floor(Date.now() / 1000)
   return {

@@ -2,6 +2,7 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { Keys } from '../keys.ts'
 
+/** What a token says of its holder. `sub`: the login's id. `exp`: when the token runs out, in seconds since 1970. */
 export interface Claims {
   role: 'anon' | 'authenticated' | 'service_role'
   sub?: string
@@ -11,6 +12,7 @@ export interface Claims {
 
 const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
 const signatureOf = (text: string, key: string) => createHmac('sha256', key).update(text).digest()
+/** The first part of every access token of ours. */
 const head = encode({ alg: 'HS256', typ: 'JWT' })
 
 export function signToken(claims: Claims, signing: string): string {
@@ -35,6 +37,7 @@ export function refreshToken(session: string, count: number, signing: string): s
   return `${text}.${signatureOf(text, signing).toString('base64url')}`
 }
 
+/** What a refresh token says: its session, and how often that was renewed before. Null if the token isn't ours. */
 export function readRefreshToken(token: string, signing: string): { session: string; count: number } | null {
   const [session, count] = token.split('.')
   if (!session || !count) return null

@@ -3,6 +3,7 @@ import type pg from 'pg'
 import type { Asker } from '../gate.ts'
 import { hashPassword } from './passwords.ts'
 
+/** A login, as the database has it. `encrypted_password` is null until somebody has chosen a password. */
 export interface User {
   id: string
   email: string
@@ -15,6 +16,7 @@ export interface User {
   updated_at: Date
 }
 
+/** The login in the form that the client knows. */
 export const userForClient = (user: User) => ({
   id: user.id,
   aud: 'authenticated',
@@ -30,6 +32,7 @@ export const userForClient = (user: User) => ({
   is_anonymous: false,
 })
 
+/** A pattern for one of the words between the dots of a domain. */
 const domainLabel = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?'
 /** The mail addresses that browsers and the hosted service accept. */
 const emailPattern = new RegExp(`^[a-z0-9.!#$%&'*+/=?^_\`{|}~-]+@${domainLabel}(?:\\.${domainLabel})*$`)
@@ -49,6 +52,7 @@ export async function userById(pool: pg.Pool, id: string): Promise<User | undefi
   return (await pool.query<User>('select * from auth.users where id = $1', [id])).rows[0]
 }
 
+/** What to set on a login. Whatever is undefined stays. `confirmed`: true if the mail address counts as checked from now on. */
 export interface LoginChanges {
   email?: string | undefined
   password?: string | undefined

@@ -1,6 +1,7 @@
 // What can be asked for: relations, columns, keys and functions of the schema `public`, as the database has them.
 import type pg from 'pg'
 
+/** A table or a view. */
 export interface Relation {
   name: string
   /** Each column with the expression of its default. */
@@ -18,6 +19,7 @@ export interface Link {
   targets: string[]
 }
 
+/** A function of the database. */
 export interface Routine {
   name: string
   /** The arguments. One that is not `needed` has a default. */
@@ -28,6 +30,7 @@ export interface Routine {
   answers: 'nothing' | 'value' | string[]
 }
 
+/** All that requests may ask for. Relations and routines are listed by name; several routines may share one. */
 export interface Catalogue {
   /** The value of `newestId` when this catalogue was read. */
   mark: string
@@ -39,6 +42,7 @@ export interface Catalogue {
 /** The highest id of a function, a constraint or a default. One counter numbers all three, so a new one of any kind changes it. */
 export const newestId = `greatest((select max(oid) from pg_proc), (select max(oid) from pg_constraint), (select max(oid) from pg_attrdef))`
 
+/** Reads all tables and views, each as a `Relation`. */
 const relationsSql = `
   select c.relname as name,
     (select json_agg(json_build_array(a.attname, case when a.attgenerated = '' then pg_get_expr(d.adbin, d.adrelid) end) order by a.attnum)
@@ -49,6 +53,7 @@ const relationsSql = `
   from pg_class c
   where c.relnamespace = 'public'::regnamespace and c.relkind in ('r', 'p', 'v', 'm')`
 
+/** Reads all foreign keys, each as a `Link`. */
 const linksSql = `
   select k.conname as name, f.relname as from, t.relname as to,
     array(select attname::text from unnest(k.conkey) with ordinality as n (num, i)
@@ -59,6 +64,7 @@ const linksSql = `
   where k.contype = 'f' and k.conparentid = 0
     and f.relnamespace = 'public'::regnamespace and t.relnamespace = 'public'::regnamespace`
 
+/** Reads all functions that can be called, each as a `Routine`. */
 const routinesSql = `
   select p.proname as name, coalesce(input.list, '[]') as takes, p.provolatile <> 'v' as reads,
     case when p.prorettype = 'void'::regtype then to_json('nothing'::text)

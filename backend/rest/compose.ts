@@ -7,6 +7,7 @@ import type { Row } from './run.ts'
 import { columnList, select, tableSql, type AddValue, type Source } from './select.ts'
 import { callOf, insert, remove, update } from './write.ts'
 
+/** A request as one SQL statement (`text`). `reply` makes the answer from the only row that the statement brings. */
 interface Composed {
   text: string
   reply: (row: Row) => Answer
@@ -57,13 +58,16 @@ const asJson = (source: string, { isSingle }: Ask, moreColumns = '') =>
       : `coalesce(json_agg(r.*), '[]')::text`
   }${moreColumns} from r`
 
+/** An answer with this JSON text. If there is none, the client wants exactly one row, and none was found. */
 const jsonAnswer = (status: number, text: string | null | undefined): Answer =>
   text
     ? { status, headers: { 'content-type': 'application/json; charset=utf-8' }, body: text }
     : json(406, notOne('0 rows'))
 
+/** What the address of a request for rows may ask for (`Ask.parts`). */
 const readingParts = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset', 'count']
 
+/** Reads rows. `from`: the SQL for what they are read from, a table or the call of a function. */
 function rowsAnswer(catalogue: Catalogue, source: Source, from: string, ask: Ask, addValue: AddValue): Composed {
   const { page, count } = select(catalogue, source, from, ask, addValue)
   if (!ask.parts.has('count')) return { text: asJson(page, ask), reply: ([text]) => jsonAnswer(200, text) }
@@ -81,11 +85,13 @@ function rangeAnswer(text: string | null | undefined, offset: number, here: numb
   return { status, headers: { ...headers, 'content-range': `${range}/${all}` }, body }
 }
 
+/** Only counts the rows that match. */
 function countAnswer(catalogue: Catalogue, relation: Relation, ask: Ask, addValue: AddValue): Composed {
   const { count } = select(catalogue, relation, `${tableSql(relation.name)} t`, ask, addValue)
   return { text: count, reply: ([all]) => ({ status: 200, headers: { 'content-range': `*/${all}` } }) }
 }
 
+/** Runs a write. `write`: its SQL. `status`: that of the answer. */
 function writeAnswer(relation: Relation, write: string, ask: Ask, status: number): Composed {
   if (ask.returnsRows)
     return {
@@ -96,6 +102,7 @@ function writeAnswer(relation: Relation, write: string, ask: Ask, status: number
   return { text: write, reply: () => ({ status: status === 200 ? 204 : status }) }
 }
 
+/** Calls a function of the database. With GET, its arguments are in the address. */
 function callRoutine(catalogue: Catalogue, name: string, sent: Call, addValue: AddValue): Composed {
   const { method } = sent
   if (method !== 'POST' && method !== 'GET') notServed(method)

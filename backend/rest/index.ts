@@ -29,10 +29,12 @@ export async function restService({
   pool: pg.Pool
   keys: Keys
 }): Promise<(call: Call) => Promise<Answer>> {
+  /** What can be asked for. It is read again when an error shows that it may be out of date. */
   let catalogue = await readCatalogue(pool)
   const inTurn = turns(pool.options.max ?? 1)
 
   async function answer(call: Call, caller: Claims): Promise<Answer> {
+    /** The parameters of the SQL statement. */
     const values: string[] = []
     const { text, reply } = compose(catalogue, call, value => `$${values.push(value)}`)
     const asker = { who: caller.sub ?? call.from, isLeft: call.isLeft }

@@ -2,10 +2,12 @@
 import { isOutage } from '../engine.ts'
 import { json, type Answer } from '../http.ts'
 
+/** An error that `refuse` has thrown. `status`: that of the HTTP answer. */
 interface Refusal extends Error {
   status: number
   code: string
 }
+/** An error of the database, as its driver throws it. */
 interface DatabaseError extends Error {
   severity: string
   code: string
@@ -13,6 +15,7 @@ interface DatabaseError extends Error {
   hint?: string
 }
 
+/** Ends the request with an error, which `refusal` turns into the answer. */
 export function refuse(status: number, code: string, message: string): never {
   throw Object.assign(new Error(message), { status, code })
 }
@@ -23,6 +26,7 @@ export const noRelation = (name: string) => refuse(404, 'PGRST205', `There is no
 export const noColumn = (relation: string, name: string) =>
   refuse(400, '42703', `"${relation}" has no column "${name}".`)
 
+/** The answer if the client wants exactly one row, and there is another number of them. `found`: that number, such as "0 rows". */
 export const notOne = (found: string) => ({
   code: 'PGRST116',
   message: 'JSON object requested, multiple (or no) rows returned',

@@ -2,6 +2,7 @@
 import type { Call } from '../http.ts'
 import { badRequest, refuse } from './refusal.ts'
 
+/** A condition on a column. `not` turns it around. `value` is a list for the operator `in`. */
 export interface Filter {
   column: string
   not: boolean
@@ -14,6 +15,7 @@ export type Condition = Filter | { not: boolean; join: string; of: Condition[] }
 /** Which rows, in which order, and how many of them. */
 export interface Range {
   where: Condition[]
+  /** `way`: "asc" or "desc", and maybe where blanks come, as in "desc nulls last". */
   order: { column: string; way: string }[]
   limit: number
   offset: number
@@ -31,12 +33,15 @@ export interface Embedded extends Range {
 
 /** All that a request asks for. */
 export interface Ask extends Range {
+  /** The columns that the answer brings; `*` stands for all. */
   columns: string[]
+  /** The related tables of which something is wanted, too. */
   embedded: Embedded[]
   /** The columns that the rows of an insert bring, where the client names them. */
   sent: string[] | null
   /** If the client names them: the columns by which an upsert finds the row that is there already. */
   conflict: string[] | null
+  /** What happens to an inserted row that is there already. */
   duplicates: 'refuse' | 'merge' | 'ignore'
   /** Whether a column takes its default in the rows that lack it. */
   defaults: boolean
@@ -81,11 +86,13 @@ export function readRequest({ query, headers }: Call): Ask {
   for (const [key, value] of parameters) readParameter(key, value, ask)
   for (const wish of headers['prefer']?.split(',') ?? []) readPreference(wish.trim(), ask)
   const ranges = [ask, ...ask.embedded]
+  /** How many columns, orders and filters the request has in all. */
   const partCount = ranges.reduce((sum, one) => sum + one.columns.length + one.order.length + filterCount(one.where), 0)
   if (ask.embedded.length > mostRelations || partCount > mostParts) badRequest('This asks for too much at once.')
 
   const accept = headers['accept'] ?? '*/*'
   ask.isSingle = accept === 'application/vnd.pgrst.object+json'
+  /** Whether the client takes rows as JSON. */
   const rows = accept.split(',').some(kind => /^\s*(\*\/\*|application\/json)\s*(;|$)/.test(kind))
   if (!ask.isSingle && !rows) refuse(406, 'PGRST107', `There are no answers of the kind "${accept}".`)
   const schema = headers['content-profile'] ?? headers['accept-profile'] ?? 'public'
@@ -98,6 +105,7 @@ export function readRequest({ query, headers }: Call): Ask {
  * service, an argument whose value looks like a filter is taken for one.
  */
 export function withBody(call: Call): Call {
+  /** The arguments of the function, and what else the address asks for. */
   const [argumentParams, rest] = [new URLSearchParams(), new URLSearchParams()]
   const isQueryPart = (key: string, value: string) =>
     ['select', 'order', 'limit', 'offset', 'or'].includes(key) ||
@@ -112,6 +120,7 @@ export function refuseOtherParts(ask: Ask, ...parts: string[]): void {
   for (const part of ask.parts) if (!parts.includes(part)) badRequest(`"${part}" means nothing to this request.`)
 }
 
+/** Reads one part of the address, such as `order=name.desc`, and notes it in `ask`. */
 function readParameter(key: string, value: string, ask: Ask): void {
   const isSingleUse = ['select', 'order', 'limit', 'offset', 'columns', 'on_conflict'].includes(key)
   if (isSingleUse && ask.parts.has(key)) badRequest(`"${key}" is given twice.`)
@@ -134,6 +143,7 @@ function readParameter(key: string, value: string, ask: Ask): void {
   }
 }
 
+/** Reads a part of the address that says which rows are wanted, of the table itself or of a related one. */
 function readRange(name: string, value: string, range: Range): void {
   switch (name) {
     case 'order':
@@ -153,6 +163,7 @@ function readRange(name: string, value: string, range: Range): void {
   }
 }
 
+/** Reads one wish of the header `Prefer`, and notes it in `ask`. */
 function readPreference(preference: string, ask: Ask): void {
   const [part] = preference.split('=') as [string]
   switch (preference) {
@@ -184,6 +195,7 @@ const filterCount = (all: Condition[]): number =>
 const wholeNumber = (key: string, value: string) =>
   /^\d{1,15}$/.test(value) ? Number(value) : badRequest(`"${key}" takes a whole number, not "${value}".`)
 
+/** The names in a list such as `id,"order"`, without their quotes. */
 const namesIn = (list: string) => list.split(',').map(name => name.replace(/^"(.*)"$/s, '$1'))
 
 /** Reads the list of wanted columns, such as `id,name,runs!inner(week_ending),lines(count),people!made_by(name)`. */
@@ -249,7 +261,9 @@ const maxDepth = 50
 
 /** Reads a group of filters, such as `(status.eq.open, id.not.in.(1,2),and(packed.is.null,weight.gt.5))`. Blanks before a filter are skipped. */
 function readGroup(text: string): Condition[] {
+  /** How far the text has been read. */
   let at = 0
+  /** Reads what is next in the text, if `sign` matches it; null if not. */
   function match(sign: RegExp): RegExpExecArray | null {
     sign.lastIndex = at
     const found = sign.exec(text)

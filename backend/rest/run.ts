@@ -46,7 +46,9 @@ export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Stat
 /** Sends all statements before it waits, and answers the last one's row. */
 function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
   return new Promise((resolve, reject) => {
+    /** Has the connection forget the statements of this request. */
     let dropStatements = () => {}
+    /** The row that the last statement has brought. */
     let row: Row = []
     let doneCount = 0
     const fail = (error: Error) => {
@@ -55,6 +57,7 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
     }
     const query = {
       submit(wire: Wire) {
+        /** The names of the statements that this connection has ready. */
         const readyNames = prepared.get(wire) ?? new Set()
         prepared.set(wire, readyNames)
         wire.stream.cork?.()
@@ -99,6 +102,7 @@ const prepared = new WeakMap<Wire, Set<string>>()
  * is read and planned only once.
  */
 function prepare(wire: Wire, readyNames: Set<string>, text: string): string {
+  /** The statement's name on the connection. A long statement gets none, and isn't kept. */
   const name = text.length < 4000 ? createHash('md5').update(text).digest('hex') : ''
   if (!readyNames.delete(name)) {
     const [unused] = readyNames

@@ -12,6 +12,7 @@ export interface Source {
 /** Adds a value to the statement's parameters, and answers what stands for it in the SQL, such as `$1`. */
 export type AddValue = (value: string) => string
 
+/** A name in quotes, as SQL takes it. */
 export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
 export const tableSql = (name: string) => `public.${quote(name)}`
 
@@ -23,6 +24,7 @@ export const columnSql = (source: Source, name: string) =>
 export const columnList = (source: Source, columns: string[], alias: string) =>
   columns.map(name => `${alias}.${name === '*' ? name : columnSql(source, name)}`).join(', ')
 
+/** The client's operators, and what SQL writes for them. */
 const operators = new Map([
   ['eq', '='],
   ['neq', '<>'],
@@ -123,8 +125,10 @@ function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: 
   const { relation, inner, columns, where: conditions, order, limit, offset } = embedded
   const link = linkBetween(catalogue, source.name, embedded)
   const other = catalogue.relations.get(relation)!
+  /** Whether a row may have several related ones. */
   const bringsMany = link.from === relation
   const isCount = bringsMany && columns.join() === 'count'
+  /** Whether only some of the related rows are wanted, or in a certain order. */
   const isLimited = order.length > 0 || limit < maxRows || offset > 0
   if (isCount ? inner || isLimited : !bringsMany && isLimited)
     badRequest(`"${source.name}" can bring no part of its "${relation}" in this way.`)
@@ -139,6 +143,7 @@ function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: 
   return { shown: `${alias}.list`, join: lateral(inner ? `${list} having count(*) > 0` : list) }
 }
 
+/** The foreign key that joins two tables. If there is none, or if the request leaves open which of several is meant, it is refused. */
 function linkBetween({ links }: Catalogue, one: string, { relation: other, hint }: Embedded): Link {
   const found = links.filter(
     ({ from, to, name, columns }) =>

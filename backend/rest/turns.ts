@@ -4,6 +4,7 @@ import { gate, type Asker, type Gate } from '../gate.ts'
 /** Whether a request failed because somebody else has held a lock for too long. */
 const isLocked = (error: unknown) => (error as { code?: string }).code === '55P03'
 
+/** Does `work` once its turn has come. `name`: what it needs, such as a table. */
 type Turns = <T>(name: string, asker: Asker, work: () => Promise<T>) => Promise<T>
 
 /**

@@ -4,6 +4,7 @@ import { badBody, refuse } from './refusal.ts'
 import type { Ask } from './request.ts'
 import { columnSql, quote, tableSql, whereSql, type AddValue } from './select.ts'
 
+/** Whether a value of the body is an object, which stands for a row. */
 const isRow = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
@@ -34,6 +35,7 @@ export function insert(relation: Relation, ask: Ask, body: string, addValue: Add
   )
   const into = tableSql(relation.name)
 
+  /** For each column that some of the rows lack: its name and its default, as SQL. */
   const defaults = names.flatMap(name => {
     const value = ask.defaults && relation.columns.get(name)
     return value && rows.some(row => !Object.hasOwn(row, name)) ? [`${addValue(name)}::text, ${value}`] : []
@@ -47,6 +49,7 @@ export function insert(relation: Relation, ask: Ask, body: string, addValue: Add
   )
 }
 
+/** The part of an insert that says what happens to rows that are there already. */
 function onConflict(relation: Relation, { duplicates, conflict }: Ask, columns: string[]): string {
   if (duplicates === 'refuse') return ''
   const target = (conflict ?? relation.key).map(name => columnSql(relation, name)).join(', ')
@@ -69,6 +72,7 @@ export function update(relation: Relation, ask: Ask, body: string, addValue: Add
 export const remove = (relation: Relation, ask: Ask, addValue: AddValue) =>
   `delete from ${tableSql(relation.name)} t where ${requiredWhere(relation, ask, addValue)}`
 
+/** The conditions of an update or a delete. Without any, it would change the whole table, so it is refused. */
 const requiredWhere = (relation: Relation, { where: conditions }: Ask, addValue: AddValue) =>
   conditions.length
     ? whereSql(relation, 't', conditions, addValue)

@@ -19,6 +19,7 @@ import { show } from './views.ts'
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id } = me
   if (!mayUseRepPage(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
+  // The territory in the address, or else the login's own.
   const wanted = rnParam('t') ?? territory_id ?? null
   // The territory is requested first: without it the page can't go on, and a browser sends only six requests at a time.
   const territory = territoryOf(wanted)

@@ -6,6 +6,7 @@ import { $, assign, whenIdle } from '../theme/index.ts'
 import { accountWith, changed, DETAILS, isDistributor, noteMissing, page, type Detail } from './state.ts'
 import { showing } from './views.ts'
 
+/** Reads the territory's requests for new accounts: those that wait, and those that were declined. */
 export const askRequests = (territory = page.TERR!.id) =>
   client
     .from('rn_account_requests')
@@ -14,6 +15,7 @@ export const askRequests = (territory = page.TERR!.id) =>
     .in('status', ['requested', 'declined'])
     .order('requested_at')
 
+/** Requests all that the list of accounts is drawn from: accounts, settings, price lists, account types and requests for new accounts. */
 export const readList = early((territory: string) =>
   Promise.all([
     rnFetchAll(() =>
@@ -67,6 +69,7 @@ export async function loadAll(): Promise<void> {
   await page.DETAIL_READY
 }
 
+/** The number of the latest reading of all details. An older one stops as soon as a newer one has begun. */
 let lastSweep = 0
 
 /** Reads the details of all accounts in the background, in batches. The list, or a record that somebody opens, never has to wait for all of them. */
@@ -111,10 +114,12 @@ export const askDetails = early((list: string) => {
 
 /** Reads the details of these accounts. What could not be read stays as it was. */
 async function readDetails(all: string[]): Promise<void> {
+  // Gets the accounts that are saved while the answer is on its way.
   const savedMeanwhile = new Set<string>()
   outdatedReads.add(savedMeanwhile)
   const [contacts, people, shelf, costs] = await askDetails(all.join(' '))
   outdatedReads.delete(savedMeanwhile)
+  // The accounts for which the answer is not out of date.
   const accounts = all.filter(id => !savedMeanwhile.has(id))
   storeDetail('contacts', accounts, page.CONTACTS, contacts)
   storeDetail('people', accounts, page.EMPLOYEES, people)
@@ -142,6 +147,7 @@ export async function readAgain(account: string): Promise<boolean> {
 }
 
 async function readSettings(account: string): Promise<void> {
+  // Gets the accounts that are saved while the answer is on its way.
   const savedMeanwhile = new Set<string>()
   outdatedReads.add(savedMeanwhile)
   const answer = await client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
@@ -151,12 +157,14 @@ async function readSettings(account: string): Promise<void> {
   if (answer.data) page.SETTINGS.set(account, answer.data)
 }
 
+/** The answer to a query for rows. `statusText` is "cached" if it is the device's copy. */
 interface Answer<R> {
   data: R[]
   error: { message: string } | null
   statusText: string
 }
 
+/** Puts the rows that were read into `copies`, one of the page's maps by account. Only an answer of the backend itself counts as read. */
 function storeDetail<R extends { account_id: string }>(
   detail: Detail,
   accounts: string[],
@@ -168,12 +176,14 @@ function storeDetail<R extends { account_id: string }>(
   for (const id of isLive(answer) ? accounts : []) page.READ[detail].add(id)
 }
 
+/** The rows by account. An account without rows gets an empty list. */
 function byAccount<R extends { account_id: string | null }>(accounts: string[], rows: R[]): Map<string, R[]> {
   const found = new Map(accounts.map(id => [id, [] as R[]]))
   for (const row of rows) found.get(row.account_id ?? '')?.push(row)
   return found
 }
 
+/** The reading of the catalogue that is under way; null while there is none. */
 let catalogueReading: Promise<void> | null = null
 
 /** Reads the catalogue, or joins the reading that is already under way. */

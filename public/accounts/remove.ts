@@ -3,6 +3,7 @@ import { askRemoval, type Removal } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { saveState } from './record/save.ts'
 
+/** Asks before something is removed. `act` is the word on the button, and `run` removes it. */
 export function askRemove(
   title: string,
   body: Markup,

@@ -6,9 +6,13 @@ import { changes } from '../page/index.ts'
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id' | 'archived_at'>
 export type Settings = Row<'rn_account_settings'>
 export type Contact = Row<'rn_account_contacts'>
+/** Somebody who works at a store: an advisor, a technician, or one of the parts people. */
 export type Employee = Row<'rn_account_employees'>
+/** A part that a store carries, with its stock level, incentives and prices. */
 export type ShelfLine = Row<'rn_account_products'>
+/** A part in the distributor's catalogue. */
 export type Product = Pick<Row<'rn_products'>, 'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'oem'>
+/** A rep's request for a new account. */
 export type AccountRequest = Pick<
   Row<'rn_account_requests'>,
   'id' | 'name' | 'status' | 'requested_at' | 'requested_by' | 'declined_at' | 'decline_reason' | 'account_no'
@@ -111,6 +115,7 @@ export const { changed, whenChanged } = changes<
 
 /** Whether this login is an admin: admins create, retire and delete accounts at once, and anybody else has to ask for it. */
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
+/** Whether this login may do a rep's work, and not only look at it. */
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 
 /** Notes whether the list still lacks `what` after the page has tried to read it. */

@@ -59,6 +59,7 @@ function readOrganisation() {
   ])
 }
 
+/** Reads territories, stores, people and settings, and redraws the page. */
 export const loadTerritories = newest(
   readOrganisation,
   async ([territories, accounts, settings, territorySettings, vans, grants, organisation]) => {
@@ -84,6 +85,7 @@ export const loadTerritories = newest(
       page.SETT_BY = new Map(rows.map(row => [row.account_id, row]))
       page.CONFIGURED = new Set(rows.filter(rnConfigured).map(row => row.account_id))
     })
+    // The id of the territory that the address names, or that this person had opened already.
     const viewed = page.WANT_T && page.WANT_T !== page.ME?.territory_id ? page.WANT_T : page.VIEWING?.id
     page.VIEWING = page.TERRS.find(({ id }) => id === viewed && mayReadStores(id)) ?? null
     page.WANT_T = null

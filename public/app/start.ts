@@ -6,6 +6,7 @@ import { loadTerritories } from './load.ts'
 import { changed, page } from './state.ts'
 import { show } from './views.ts'
 
+/** Called when somebody has signed in. */
 export async function open({ role }: Partial<Profile>): Promise<void> {
   if (sentToStorePage(role)) return
   page.LEVEL = rnLevel(role)

@@ -5,16 +5,20 @@ import { RN_RECOVERY_LINK, rnParam, type GrantableRole, type Profile } from '../
 import type { OrgWeek, Rollup, TerritoryFigures } from './distributor/sums.ts'
 
 export type Territory = Pick<Row<'territories'>, 'id' | 'name' | 'distributor_id'>
+/** A store. `group_id`: the group through which some logins see it. `archived_at`: when it was retired; null while it is active. */
 export type Store = Pick<Row<'accounts'>, 'id' | 'territory_id' | 'name' | 'group_id' | 'archived_at'>
+/** Somebody with a login. `dealer_id`: the store that it belongs to, if it is a store's login. */
 export type Person = Pick<
   Row<'profiles'>,
   'id' | 'name' | 'email' | 'role' | 'territory_id' | 'dealer_id' | 'distributor_id'
 >
+/** A territory (`scope_id`) that somebody oversees in a role, from one day to another. */
 export type Assignment = Pick<
   Row<'role_assignments'>,
   'person_id' | 'person_name' | 'role' | 'scope_kind' | 'scope_id' | 'starts_on' | 'ends_on'
 >
 
+/** The readings that `page.FAILED` may name. */
 type OrgRead =
   | 'territories'
   | 'accounts'
@@ -49,6 +53,7 @@ export const page = {
   ASSIGNS: [] as Assignment[],
   /** Whether this is a sales manager who may see every territory, not only those that they oversee. */
   SEES_ALL: false,
+  /** The distributor's name. */
   ORG_NAME: '',
   /** What could not be read last time, or came from the device's copy. Nothing is saved that depends on it. */
   FAILED: new Set<OrgRead>(),
@@ -80,6 +85,7 @@ export const page = {
   TODAY: Promise.resolve() as Promise<unknown>,
   /** Whether a view is being opened. Only one opens at a time. */
   OPENING: false,
+  /** Whether the page was opened by the link for a forgotten password. */
   RECOVERING: RN_RECOVERY_LINK,
 }
 

@@ -2,6 +2,7 @@
 import { draw, html, type Markup } from '../theme/index.ts'
 
 export interface Tile {
+  /** Names the tile, and the view that it opens. */
   key: string
   title: string
   text: string

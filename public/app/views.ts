@@ -8,6 +8,7 @@ import { loadTerritories } from './load.ts'
 import { mayReadStores } from './people/reach.ts'
 import { changed, page, whenChanged, type Territory } from './state.ts'
 
+/** All cards of the page, in every view. */
 let cards: Card[] = []
 
 /** Lets all cards of a view read their data. */
@@ -74,14 +75,17 @@ async function showTerritory(territory: Territory | null): Promise<boolean> {
   return page.VIEWING?.id === territory?.id && location.href === address
 }
 
+/** Opens a territory's Home, as its rep sees it. */
 export async function openTerritory(id: string): Promise<void> {
   if (await showTerritory(page.TERRS.find(territory => territory.id === id) ?? null)) show('home')
 }
 
+/** Goes back from one territory to the distributor's Home. */
 async function leaveTerritory(): Promise<void> {
   if (await showTerritory(null)) show('territories')
 }
 
+/** Shows what the address names, after the browser's Back or Forward. */
 async function showAddress(): Promise<void> {
   // Until somebody has signed in there are no views to go back to.
   if (!page.LEVEL) return

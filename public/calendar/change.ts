@@ -14,6 +14,7 @@ export interface Answer {
 
 export const CHANGED_WORDS = 'That has changed in the meantime. This is how it stands now.'
 
+/** The change that was begun last. The next one waits for it. */
 let lastAct: Promise<unknown> = Promise.resolve()
 
 /** Runs `act` once all changes that were begun before have ended. */

@@ -25,6 +25,7 @@ function readCalls(territory: string) {
 /** Reads the stores and their planned calls. They come first, because most other reads ask for these stores. */
 export const readPlan = early((territory: string) => Promise.all([readStores(territory), readCalls(territory)]))
 
+/** Reads the stores' settings, which also say how often each store is called. */
 const readSettings = (stores: string[]) =>
   forIds(stores, some => rnFetchAll(() => client.from('rn_account_settings').select('*').in('account_id', some)))
 
@@ -48,12 +49,14 @@ const whyUnread = (answers: ReadResult[]): string | null => {
   return unread ? (unread.error?.message ?? NO_SIGNAL) : null
 }
 
+/** Reads the plan, and brings its calls in line with the series. `unread`: why a part of it is missing; null if it is whole. */
 async function readWholePlan() {
   const territory = page.TERR!.id
   const [accounts, calls] = await readPlan(territory)
   if (accounts.error) return { accounts }
   const stores = accounts.data.map(({ id }) => id)
   void loadSpiffs(stores)
+  /** The ids of stores that have calls here, but aren't among the territory's stores any more. */
   const otherStores = new Set(calls.data.map(({ account_id }) => account_id))
   for (const store of stores) otherStores.delete(store)
   const [settings, last, retired, visits] = await Promise.all([

@@ -3,6 +3,7 @@ import { tell, type Tone } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
 
+/** A sentence for each thing that could not be read. */
 const unreadLines = (): string[] => [
   ...(page.MISSING.size
     ? [`Could not read ${[...page.MISSING.keys()].join(', ')}: ${[...page.MISSING.values()][0]}`]

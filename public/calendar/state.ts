@@ -6,12 +6,15 @@ import { device } from '../theme/index.ts'
 import type { Account, Call } from './series/plan-changes.ts'
 import { spanOf, sundayOf } from './view/days.ts'
 
+/** A store's settings. They also say how often the store is called, and from which day its series runs. */
 export type Settings = Row<'rn_account_settings'>
 export type Note = Pick<Row<'rn_calendar_notes'>, 'id' | 'day' | 'body' | 'created_by' | 'created_by_name'>
+/** A request for days off, and what was decided. */
 export type TimeOff = Pick<
   Row<'rn_time_off'>,
   'id' | 'territory_id' | 'requested_by' | 'from_date' | 'to_date' | 'reason' | 'status' | 'decline_reason'
 >
+/** A notice that the distributor puts on the reps' calendars. */
 export type Notice = NoticeRow & Pick<Row<'rn_calendar_events'>, 'created_by' | 'created_by_name'>
 type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id'>
 
@@ -30,6 +33,7 @@ export const page = {
   ACCTS: [] as Account[],
   /** The names of retired stores that still have calls on the calendar, by id. */
   RETIRED: new Map<string, string>(),
+  /** The settings of each store, by the store's id. */
   SETTINGS: new Map<string, Settings>(),
   /** Whether the settings could not be read. A store that is missing in `SETTINGS` may then have a call frequency all the same. */
   SETTINGS_UNREAD: false,
@@ -43,13 +47,16 @@ export const page = {
   VISITS_UNREAD: null as string | null,
 
   NOTES: [] as Note[],
+  /** The requests for days off, also those that nobody has decided yet. */
   TIMEOFF: [] as TimeOff[],
   /** The notices that the distributor has put on the calendar. */
   EVENTS: [] as Notice[],
   /** What could not be read, in words ("the notes"), with the reason. The page keeps what it read of that before. */
   MISSING: new Map<string, string>(),
 
+  /** The territories, on the calendar of all territories. Empty on the calendar of a single one. */
   ORG_TERRS: [] as Territory[],
+  /** The distributor's people, by id. Only read for the calendar of all territories. */
   ORG_PEOPLE: new Map<string, Person>(),
   /** The territories of each sales manager: a notice can be for all of them. */
   ORG_GROUPS: [] as ManagerGroup[],
@@ -58,11 +65,14 @@ export const page = {
 
   /** Incentives paid, by store and week ending (`storeDayKey`), for the weeks that `SPIFFWEEKS` names. */
   SPIFFW: new Map<string, number>(),
+  /** The ends of the payout weeks that `SPIFFW` was read for, as one text. */
   SPIFFWEEKS: '',
 
+  /** How much shows at once: a day, some weeks, or a month. */
   SPAN: spanOf(device.read('rnSpan')),
   /** A day of the week or month on the screen. Only `focusOn` sets it, together with `WEEK`. */
   FOCUS: rnToday(),
+  /** The Sunday on or before `FOCUS`. */
   WEEK: sundayOf(rnToday()),
   SHOW_WEEKEND: device.read('rnWeekend') === '1',
   /** The day that is highlighted. */
@@ -82,6 +92,7 @@ export const page = {
 /** `view`: something has changed that the page draws. `drawn`: the days and their cards are new elements. */
 export const { changed, whenChanged } = changes<'view' | 'drawn'>()
 
+/** Ends when the press on the calendar is over; null if there is none. */
 let pressUnderWay: Promise<void> | null = null
 
 /**
@@ -102,6 +113,7 @@ export function holdDrawing(): () => void {
 /** Draws the page from what it knows: at once, or after a press that is under way (`holdDrawing`). */
 export const render = (): Promise<void> => (pressUnderWay ? pressUnderWay.then(render) : changed('view'))
 
+/** Chooses the day, the week or the month that shows. It draws nothing. */
 export function focusOn(day: string): void {
   page.FOCUS = day
   page.WEEK = sundayOf(day)

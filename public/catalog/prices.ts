@@ -1,6 +1,7 @@
 // Prices are rows by date: one product can have several on a list, and the last whose day has come is in force.
 import type { Row } from '../data/index.ts'
 
+/** A product's price on one list from a day on, and what a store pays its advisor and its technician for a sale. */
 export type Price = Pick<
   Row<'rn_price_list_items'>,
   'id' | 'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'
@@ -12,6 +13,7 @@ export const priceColumns =
 /** The date of prices that were imported without one; any real date supersedes it. */
 export const BASELINE_FROM = '1900-01-01'
 
+/** A product's prices on all lists. */
 type Prices = Price[] | undefined
 
 /** A product's prices on one list, the earliest first. */

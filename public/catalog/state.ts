@@ -6,7 +6,9 @@ import type { ProductForm } from './detail/typed.ts'
 import type { Price } from './prices.ts'
 
 export type Product = Row<'rn_products'>
+/** One part of a kit. `parent_id`: the product that the kit is. */
 export type Component = Row<'rn_product_components'>
+/** `oem`: whether the list has payouts of its own for advisors and technicians. */
 export type PriceList = Pick<Row<'rn_price_lists'>, 'id' | 'name' | 'oem'>
 
 export const page = {

@@ -13,6 +13,7 @@ export const dateCell = ({ date, called }: { date: string | null; called: string
 const beneath = (name: string, figure: Markup | string | false): Markup =>
   html`<td class="n below" data-label="${name}">${figure}</td>`
 
+/** What a store's people were paid: the manufacturers' incentive (`oem`), and all other (`ordinary`). */
 export const paidCell = (ordinary?: number, oem?: number): Markup =>
   beneath(
     'Spiff paid',
@@ -26,6 +27,7 @@ interface Sums {
   inc: number
 }
 
+/** The headings of `soldCells` and `paidCell`. */
 export const soldHeadings = html`<th class="n">Invoiced</th><th class="n below">V&amp;O</th><th class="n below">Spiff collected</th>
   <th class="n below">Spiff paid</th>`
 
@@ -33,9 +35,11 @@ export const soldHeadings = html`<th class="n">Invoiced</th><th class="n below">
 export const soldCells = ({ amt, net, inc }: Sums): Markup => html`<td class="n">${amt ? money(amt) : '—'}</td>
   ${beneath('V&O', !!amt && money(net))}${beneath('Spiff collected', !!amt && money(inc))}`
 
+/** The sums of these rows, in the columns of `soldCells`. */
 export const soldTotals = (rows: Sums[]): Markup => html`<td class="n">${money(totOf(rows, 'amt'))}</td>
   ${beneath('V&O', money(totOf(rows, 'net')))}${beneath('Spiff collected', money(totOf(rows, 'inc')))}`
 
+/** A cell for each of these fields, with its sum over all rows. */
 export const totalCells = <Field extends string>(rows: Record<Field, number>[], ...fields: Field[]): Markup =>
   html`${fields.map(field => html`<td class="n">${money(totOf(rows, field))}</td>`)}`
 

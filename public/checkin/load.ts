@@ -19,7 +19,10 @@ import { changed, page, type Sheet } from './state.ts'
 import { periodSub } from './words.ts'
 import { maySaveNow, runAct, savesDone } from './writing.ts'
 
-/** Reads what doesn't depend on the week. To save time, the requests are sent before it is known whether the address names a real territory. */
+/**
+ * Reads what doesn't depend on the week: the stores, and the number of the van. To save time, the requests are sent before it is known whether the
+ * address names a real territory.
+ */
 export const readTerritoryFacts = early(async (territory: string) => ({
   accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
   van: (async () =>
@@ -31,6 +34,7 @@ export const readTerritoryFacts = early(async (territory: string) => ({
  */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
   const nearWeeks = weeksAround(period)
+  // The first day that counts in this period.
   const [first] = filedWithin(period)
   const before = rnAddDays(first, -1)
   const [sheets, items] = await Promise.all([
@@ -87,6 +91,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     await rnLoadPeriods(client, page.ME?.distributor_id)
     return readTerritory(territory, week)
   }
+  // What was asked for, each with the name under which `UNREAD` lists it if it failed.
   const answers: [Unread, ReadResult][] = [
     ['accounts', accounts],
     ['sheet', saved.sheets],
@@ -114,6 +119,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   }
 }
 
+/** Reads a week of the territory or, on the page of all territories, of each of them. */
 async function read(week: string): Promise<Partial<typeof page> | null> {
   rnLoading(true)
   $('sheet').ariaBusy = 'true'

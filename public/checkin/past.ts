@@ -5,6 +5,7 @@ import { usDate } from './figures.ts'
 import { page, whenChanged } from './state.ts'
 import { showWeek } from './week.ts'
 
+/** How many weeks the list shows at most. */
 const maxShown = 12
 
 export function drawPast(): void {
@@ -17,6 +18,7 @@ export function drawPast(): void {
     $('pastList'),
     html`${weeks.slice(0, maxShown).map(([week, turnedIn]) => {
       const { start, startKnown, weeks: span } = page.TERR ? periodOf(week, page.TERR.id) : rnPeriodFor(week)
+      // When the first territory turned the week in.
       const first = turnedIn.map(({ submitted_at }) => submitted_at!).sort()[0]
       return html`<li>
       <a href="#" data-week="${week}">${startKnown && `${usDate(start)} – `}${usDate(week)}</a>

@@ -7,7 +7,9 @@ import type { PeriodReading, Unread } from './period/reading.ts'
 import type { Slice } from './period/slices.ts'
 import type { Sales } from './sales/rows.ts'
 
+/** A territory's check-in sheet for a week, as it is on file. */
 export type Sheet = Row<'rn_week_checkins'>
+/** A receipt on a sheet, as it is on file. */
 export type Receipt = Row<'rn_week_checkin_items'>
 
 /** A receipt that is being typed. Its id is made here, so that a save that is sent again doesn't add it twice. */
@@ -31,7 +33,9 @@ export interface OrgEntry {
 }
 
 export const page = {
+  /** The person who is signed in. */
   ME: null as Partial<Profile> | null,
+  /** All territories of the distributor. */
   TERRS: [] as Territory[],
   /** The territories that this login works. */
   MYTERRS: [] as Territory[],

@@ -21,4 +21,5 @@ export function wireWeek(): void {
   })
 }
 
+/** Shows the week that the page opens with. */
 export const showFirstWeek = (): Promise<void> => showWeek(rnCheckinWeek())

@@ -3,7 +3,9 @@ import { rememberFocus } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { changed } from './state.ts'
 
+/** The act that is under way; null if there is none. */
 let runningAct: Promise<unknown> | null = null
+/** The request that is saving something just now; null if there is none. */
 let runningSave: Promise<unknown> | null = null
 
 /** Whether something can be saved on the sheet now. */

@@ -2,16 +2,22 @@
 import { html, type Markup } from '../theme/index.ts'
 import { usd } from './figures.ts'
 
-/** The chart is stretched to the width of its card. Its text is outside of the drawing, so that it is not stretched along. */
+/**
+ * The drawing's sizes: a column's width, the height, and the room above and below the bars. The drawing is stretched to its card's width, but its
+ * text, which is outside of it, is not.
+ */
 const [column, height, top, bottom] = [100, 150, 10, 22]
+/** Where the bars stand, from the top of the drawing. */
 const base = height - bottom
 
 export const legend = html`<p class="legend"><span class="regular">Regular</span> <span class="OEM">OEM</span></p>`
 
+/** `regular` and `oem` have an amount for each of `labels`. */
 export function chart(labels: string[], regular: number[], oem: number[] = []): Markup {
   const max = Math.max(1, ...regular.map((amount, i) => amount + (oem[i] ?? 0)))
   const width = Math.max(1, labels.length) * column
   const yOf = (amount: number) => top + (base - top) * (1 - amount / max)
+  /** The amounts at which a line crosses the chart. */
   const scale = [0, max / 2, max]
 
   /**

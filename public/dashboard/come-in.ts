@@ -53,6 +53,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   await weekEnd
   if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
   beginSales()
+  /** `internal`: the throw-away accounts. */
   const [accounts, internal] = await askAccounts(distributor_id!, scope.TERR?.id ?? null)
   if (accounts.error) return startLater('the accounts', accounts.error.message)
   const { TERR, MYTERRS } = scope

@@ -19,6 +19,7 @@ export function usd(amount: Figure): string {
 export const mmdd = (date: string | null | undefined): string =>
   date ? `${date.slice(5, 7)}/${date.slice(8, 10)}` : ''
 
+/** A tile with one figure. */
 export interface Stat {
   label: string
   value: Markup | string

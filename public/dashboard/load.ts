@@ -18,9 +18,11 @@ import { loadSlipValues } from './slips.ts'
 import { spanWeeks } from './span.ts'
 import { changed, page, type RepWeek, type SalesFigures, type Unread } from './state.ts'
 
+/** Where the device keeps how many weeks were chosen. */
 const spanKey = 'rn.dashSpan'
 const spanBox = () => $<HTMLSelectElement>('span')
 
+/** Chooses the weeks that were chosen last on this device, or else 13. */
 function restoreSpan(): void {
   spanBox().value = device.read(spanKey) ?? ''
   if (!spanBox().value) spanBox().value = '13'
@@ -38,6 +40,7 @@ export function followSpan(load: () => unknown): void {
   }
 }
 
+/** The week endings of the choice, oldest first. */
 export const chosenWeeks = (): string[] => spanWeeks(spanBox().value)
 
 /** These weeks, or the present one if there are none: in the first days of a year, "year to date" has no week yet. */
@@ -48,6 +51,7 @@ export const askPeriods = early((distributor: string) => rnLoadPeriods(client, d
 
 const uniqueWeeks = (weeks: string[]) => [...new Set(weeks)].sort()
 
+/** The sales between two week endings: of one territory or, for null, of all. */
 const askSales = early((from: string, to: string, territory: string | null) => readSales(client, from, to, territory))
 
 /** On the page of all territories, requests the sales early: before the accounts have been read. */
@@ -56,6 +60,7 @@ export function beginSales(): void {
   if (page.ORG) askSales.begin(...filedWithin({ list: weeksOrThis(chosenWeeks()) }), null)
 }
 
+/** New values for the page's record. `unread` also names what came from the device's older copy; `UNREAD` has only what is missing altogether. */
 type Found = Partial<typeof page> & { unread: string[] }
 
 /** Leaves out throw-away accounts: the page of one territory shows its figures without them. */
@@ -70,10 +75,13 @@ function reportedOf({ weeks, slips }: SalesFigures): SalesFigures {
 async function readPeriod(): Promise<Found> {
   const { ME, TERR, ACCTS } = page
   const WEEKS = chosenWeeks()
+  /** The ids of the territory's accounts; null on the page of all territories. */
   const ids = TERR && ACCTS.map(({ id }) => id)
   await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
+  /** The check-in period that the present week lies in; null on the page of all territories. */
   const per = TERR && periodOf(week, TERR.id)
+  /** The weeks to read: those that are chosen and, for a single territory, the present one. */
   const weeks = TERR ? uniqueWeeks([...WEEKS, week]) : weeksOrThis(WEEKS)
   const [answer, sheet, sheets, spiff, oldCalls] = await Promise.all([
     askSales(...filedWithin({ list: weeks }), TERR?.id ?? null),
@@ -95,6 +103,7 @@ async function readPeriod(): Promise<Found> {
       // An error with the check-in sheets is shown, too: without them every period looks open.
       err: (answer.error ?? sheet.error ?? spiff.error)?.message ?? RN_SHEETS_ERROR,
     }
+  /** What was asked for, its answer, and whether nothing at all is known of it. */
   const answers: [Unread, ReadResult, isNone: boolean][] = [
     ['the documents and calls', answer, !!answer.error],
     ['the check-in sheets', sheets, !!sheets.error && !sheets.data.length],

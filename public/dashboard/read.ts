@@ -26,6 +26,7 @@ export const salesIn = (weeks: Weeks, told: SalesFigures): SalesFigures => ({
   slips: inWeeks(weeks, told.slips),
 })
 
+/** Reads the check-in sheets of all territories. */
 export const readSheets = (client: Client, distributor: string) =>
   rnFetchAll(() =>
     client

@@ -2,11 +2,13 @@
 import type { Row } from '../data/index.ts'
 import { rnAddDays, rnLastWeekEnd } from '../session/index.ts'
 
+/** A call on the old runsheets. `cost`: what the store bought. `cost_incentive`: the same with the incentives that were billed on top. */
 type OldCall = Pick<
   Row<'rn_history_visits'>,
   'id' | 'territory_id' | 'account_id' | 'visit_date' | 'cost' | 'cost_incentive'
 >
 
+/** A call on the old runsheets, with the week in which it counts. */
 export interface CardWeek extends Pick<OldCall, 'territory_id' | 'account_id' | 'visit_date'> {
   week: string
   /** What the call brought: as invoiced, and the distributor's share of that. */
@@ -20,6 +22,7 @@ export interface CardWeek extends Pick<OldCall, 'territory_id' | 'account_id' | 
  */
 export const cardWeek = (date: string): string => rnLastWeekEnd(rnAddDays(date, 6))
 
+/** The calls that count in one of these weeks. */
 export const cardsOf = (calls: OldCall[], weeks: string[]): CardWeek[] =>
   calls
     .map(({ territory_id, account_id, visit_date, cost, cost_incentive }) => ({
@@ -37,6 +40,7 @@ export const cardsOf = (calls: OldCall[], weeks: string[]): CardWeek[] =>
  * have those sales.
  */
 export function afterCards(cards: CardWeek[]): (doc: { account_id: string; week_ending: string | null }) => boolean {
+  /** The day of each account's last call on the old runsheets, by the account's id. */
   const last = new Map<string | null, string>()
   for (const { account_id, visit_date } of cards)
     if (account_id && visit_date > (last.get(account_id) ?? '')) last.set(account_id, visit_date)

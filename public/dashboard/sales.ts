@@ -14,9 +14,10 @@ export interface Sale {
   calls: number
 }
 
+/** The sums of one week. `week` is its last day. */
 export type Week = Omit<Sale, 'week_ending'> & { week: string }
 
-/** A territory with its accounts, or the accounts that are on none. */
+/** A territory with the ids of its accounts, or the accounts that are on none. */
 export interface TerritoryAccounts {
   terr: { id: string | null; name: string }
   ids: ReadonlySet<string>
@@ -59,6 +60,7 @@ export const weekSales = (weeks: TerritoryWeek[]): Sale[] =>
     saleOf({ week_ending, reg: Number(billed) - Number(old_billed), regNet: Number(net) - Number(old_net), calls }),
   )
 
+/** What the page's record has for the chosen weeks. */
 interface Period {
   ACCTS: Account[]
   DATA: SalesFigures

@@ -17,9 +17,11 @@ import { grouped } from '../theme/index.ts'
 import { callSales, saleOf, type Sale } from './sales.ts'
 import type { Slip } from './state.ts'
 
+/** A payout on the check-in sheet. */
 type Paid = Pick<SheetPayout, 'week_ending' | 'method' | 'paid'>
 
 export interface SheetSales {
+  /** Documents, OEM slips and calls, one entry for each: a week's sums are made from them. */
   sales: Sale[]
   /** What each slip for the manufacturers' parts is worth, at the prices of the sheet. */
   slips: SlipValue[]
@@ -30,11 +32,13 @@ export interface SheetSales {
   waiting: number
 }
 
+/** A line of a document, with the week in which it is on the sheet. */
 type Line = Pick<
   Row<'rn_invoice_lines'>,
   'invoice_id' | 'product_id' | 'part_no' | 'description' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
 > & { week_ending: string }
 
+/** The database's answer for a sheet without any rows. `lists`: each account's price list. `hidden`: the price lists that this login can't read. */
 const emptySheet = {
   accounts: [] as { id: string; internal_kind: string | null }[],
   allInv: [] as Slip[],
@@ -50,6 +54,7 @@ function salesOn(period: CheckinPeriod, answer: typeof emptySheet): SheetSales {
   const thrownAway = new Set(answer.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? id : [])))
   const inPeriod = <Found extends { account_id: string; week_ending: string | null }>(rows: Found[]) =>
     inWeeks(period, rows).filter(({ account_id }) => !thrownAway.has(account_id))
+  /** The period's documents, without those of throw-away accounts. */
   const papers = inPeriod(answer.allInv)
   // A document may be on the sheet in one week and come off it in another, so its lines are grouped by week, too.
   const lines = grouped(inWeeks(period, answer.lines), line => `${line.invoice_id} ${line.week_ending}`)
@@ -60,6 +65,7 @@ function salesOn(period: CheckinPeriod, answer: typeof emptySheet): SheetSales {
   const slips = completed
     .filter(({ kind }) => kind === 'oem')
     .map(slip => ({ ...slip, ...slipValue(slip, slip.lines, prices) }))
+  /** The completed documents with regular sales. */
   const sold = completed.filter(({ kind }) => kind !== 'oem')
   return {
     sales: [

@@ -3,6 +3,7 @@ import { rnAddDays, rnPayWeek, rnToday } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { mmdd } from './figures.ts'
 
+/** A column of the tables and charts: a week, or a month with its weeks. */
 interface Column {
   label: string
   weeks: string[]

@@ -8,6 +8,7 @@ import type { SheetSales } from './sheet.ts'
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'> & { archived_at?: string | null }
 
+/** A document with its sums. `billed_total`: as invoiced. `cost_total`: the distributor's share of that. */
 export type Doc = Pick<
   Row<'rn_invoice_summary'>,
   | 'id'
@@ -37,6 +38,7 @@ export interface TerritoryWeek {
   /** The part of `billed` and of `net` that is on the old runsheets, too. */
   old_billed: number | null
   old_net: number | null
+  /** What was billed for incentives on completed documents. */
   incentive: number | null
   /** How many documents are not completed. */
   waiting: number
@@ -48,18 +50,22 @@ export interface SalesFigures {
   weeks: TerritoryWeek[]
   slips: Slip[]
 }
+/** What a store pays one of its people, with the week in which it is paid. */
 export type Payout = Pick<
   Row<'rn_spiff_lines'>,
   'id' | 'account_id' | 'employee_id' | 'payee_name' | 'paid' | 'method' | 'payout_type'
 > & { rn_spiff_runs: { week_ending: string | null } }
+/** A territory's check-in sheet. `submitted_at`: when it was turned in; null while it is open. */
 export type Sheet = Pick<Row<'rn_week_checkins'>, 'territory_id' | 'week_ending' | 'submitted_at' | 'ending_mileage'>
 
+/** What the page may have failed to read, in the words of its messages. */
 export type Unread = 'the documents and calls' | 'the check-in sheets'
 
 /** A territory's present week, and the check-in period that this week lies in. */
 export interface RepWeek {
   week: string
   per: CheckinPeriod
+  /** What was sold in the check-in period, by its sheet. */
   sheet: SheetSales
   /** What was billed for incentives in the week, and its payouts. */
   collected: number
@@ -75,23 +81,28 @@ export const page = {
   MYTERRS: [] as Territory[],
   /** The territory whose figures these are; null while the page shows every territory. */
   TERR: null as Territory | null,
+  /** Whether the page shows all territories together. */
   ORG: false,
   /** The accounts that the page reports on. Throw-away accounts are left out, because what is written off there is no revenue. */
   ACCTS: [] as Account[],
 
   /** The week endings that show, oldest first. */
   WEEKS: [] as string[],
+  /** What was sold in the weeks of `WEEKS`, on this system's own documents. */
   DATA: { weeks: [], slips: [] } as SalesFigures,
   /** The check-in sheets of every territory, turned in or not. */
   SHEETS: [] as Sheet[],
   /** What could not be read at all: its figures are unknown, not 0. */
   UNREAD: [] as Unread[],
+  /** What is only read for a single territory. */
   REP: null as RepWeek | null,
   /** What each slip for the manufacturers' parts is worth: priced once while the page is open. */
   OEMV: new Map<string, SlipValue>(),
+  /** Why some of these slips have no value yet; null when all have one. */
   OEM_ERR: null as string | null,
   /** The calls on the old runsheets, for the weeks on the screen. */
   CARDS: [] as CardWeek[],
+  /** Why these calls could not be read; null if they were. */
   CARD_ERR: null as string | null,
 
   /** What left the shelves this year; null until it was read. */

@@ -22,6 +22,7 @@ export function unpricedWords(slips: SlipValue[]): Markup {
   }`
 }
 
+/** Says what is missing in the OEM sales of these documents. */
 export const oemWords = (docs: Slip[]): Markup =>
   page.OEM_ERR === null
     ? unpricedWords(docs.flatMap(({ id }) => page.OEMV.get(id) ?? []))

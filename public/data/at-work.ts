@@ -4,6 +4,7 @@ import { rnStoreOf, type Job } from './outbox.ts'
 
 const lockPrefix = 'rn-at-work-'
 
+/** This page's own mark: the id of the marked store (`account`), and the function that takes the mark off. */
 let ownMark: { account: string; end: () => void } | undefined
 
 /** Marks a store while one of its calls is typed or signed on this page; null takes the mark off. */
@@ -12,6 +13,7 @@ export function rnWorkOn(account: string | null): void {
   ownMark?.end()
   ownMark = undefined
   if (!account) return
+  /** The browser keeps the lock until this promise is resolved. */
   const ended = new Promise<void>(end => {
     ownMark = { account, end }
   })
@@ -23,6 +25,7 @@ export function rnWorkOn(account: string | null): void {
 /** Whether some page is at work on the store that a held job belongs to. */
 export async function rnIsWorkedOn(job: Job): Promise<boolean> {
   const { locks } = navigator as Partial<Navigator>
+  /** The browser locks that the pages of this device hold at the moment. */
   const now = await locks?.query()
   return !!now?.held?.some(({ name }) => name === lockPrefix + rnStoreOf(job))
 }

@@ -59,7 +59,9 @@ export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: V
 
 const paperKey = (call: string) => `paper of ${call}`
 
+/** The line of a document. Here it only matters which document it belongs to (`invoice_id`). */
 type PaperLine = Pick<Insert<'rn_invoice_lines'>, 'invoice_id'>
+/** A call's paper as the device keeps it. */
 interface KnownPaper {
   /** The call's documents, and their lines. */
   all: { id: string; invoice_total?: number | null }[]

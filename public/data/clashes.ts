@@ -2,6 +2,7 @@
 import { device, parsed } from '../theme/index.ts'
 import type { Clash } from './merge.ts'
 
+/** A call of which two people have changed the same figures. */
 export interface ClashingCall {
   id: string
   account_id: string

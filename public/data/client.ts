@@ -33,6 +33,7 @@ const fetchWithPlainErrors: typeof fetch = (input, init) =>
 /** The client that this page made last; held work is sent with it. */
 export let RN_SB: Client | null = null
 
+/** Makes the client for the backend at `url`. Its queries go through `rnGo`. `key`: the service's public key, not a login. */
 export function rnClient(url: string, key: string, options: SupabaseClientOptions<'public'> = {}): Client {
   const real: Client = createClient<Database>(url, key, {
     ...options,
@@ -53,12 +54,17 @@ export function rnClient(url: string, key: string, options: SupabaseClientOption
   return RN_SB
 }
 
+/** A query of the client library, which is sent when it is awaited. `retry` turns the library's own repeats on or off. */
 type Builder = PromiseLike<Result> & { url?: URL; method?: string; body?: unknown; retry?: (on: boolean) => unknown }
+/**
+ * The answer to a query. `count`: how many rows there are in all, if the query asked for that. `status`: the HTTP status, 0 when nothing answered.
+ */
 interface Result {
   data: unknown
   error: { message: string; code?: string } | null
   count?: number | null
   status: number
+  /** `cached` when the answer is the device's copy. */
   statusText: string
 }
 
@@ -95,6 +101,7 @@ export function rnWrapBuilder<T>(builder: T, what: string): T {
   return wrapped
 }
 
+/** The device's copy of an answer, or null. `RN_DATA` notes that the page has used a copy. */
 async function fromCopy(key: string | null): Promise<CachedAnswer | null> {
   const copy = await rnFallback(key)
   if (copy) {
@@ -118,6 +125,7 @@ async function renewLogin(): Promise<boolean> {
   return false
 }
 
+/** Postgres's error codes for two transactions that have locked each other out, and for a number that is too large for its column. */
 const DEADLOCK = '40P01'
 const OVERFLOW = '22003'
 

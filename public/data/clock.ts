@@ -1,6 +1,7 @@
 // What time it is, even if this device's clock is wrong. Each answer of the server tells, and the last one counts, also without signal.
 import { device, parsed } from '../theme/index.ts'
 
+/** What is known of the device's clock. */
 interface Clock {
   /** How far the device's clock runs ahead of the server's, in milliseconds; below 0 it is behind. */
   ahead: number
@@ -40,7 +41,9 @@ export function hearClock({ headers }: Response, asked: number): void {
   // The `date` header has whole seconds, and was written at some time between the request and now.
   const [least, most] = [asked - serverTime - 1000, Date.now() - serverTime]
   const { ahead: aheadBefore, heard, told = [] } = clock()
+  /** How far the device's clock is ahead now: the earlier figure if this answer allows it, otherwise the nearest one that it allows. */
   const ahead = Math.min(Math.max(aheadBefore, least), most)
+  /** The earlier settings of the device's clock. If it has just been set to another time, the last setting is one of them. */
   const settings = Math.abs(ahead - aheadBefore) > tolerance ? [...told, { ahead: aheadBefore, heard }] : told
   keep({ ahead, heard: serverTime + 1000, told: settings.filter(one => one.heard <= serverTime).slice(-8) })
 }
@@ -63,6 +66,7 @@ const isMended = (moment: Moment): boolean => {
   return at >= heard - 1000 && (ahead < -longestSilence || (isSetBack(moment) && at < heard + longestSilence))
 }
 
+/** This moment, with what is known of the device's clock. If the clock is found to have been set back, that is noted. */
 export function momentNow(): Moment {
   const { told, ...known } = clock()
   const here = { at: Date.now(), ...known }
@@ -86,6 +90,7 @@ export const rnTrueNow = (): number => timeOf(momentNow())
 export function whenDone(made: Moment): { noted: number; from: number; to: number } {
   const { at, ahead, heard } = made
   const [now, { told = [], ahead: aheadNow, heard: heardNow }] = [rnTrueNow(), clock()]
+  /** Whether the work can have been done at this time: after the last answer before it, and not in the future. */
   const isPossible = (moment: number) => moment > heard - tolerance && moment < now + tolerance
   const noted = timeOf(made)
   // The noted time stays if it is possible, or if the server hasn't answered since: without an answer nothing more is known, even if the clock shows

@@ -3,7 +3,9 @@
 /** How long another page may hold up the opening before this one goes on without a database. */
 const openWait = 3000
 
+/** A database on this device. `Name`: the names of its stores. */
 interface DeviceStore<Name extends string> {
+  /** Answers undefined where the device has no database, or doesn't open it in time. */
   open: () => Promise<IDBDatabase | undefined>
   /**
    * One transaction, in which `work` is called. If `work` returns a request, the answer is that request's result, otherwise what `work` returned;

@@ -4,6 +4,7 @@ import { RN_CACHEABLE } from './cacheable.ts'
 import { rnTrueNow } from './clock.ts'
 import { deviceStore } from './device-store.ts'
 
+/** How many answers the device keeps at most. */
 const maxCopies = 800
 
 /** `k`: the request's key. `v`: its answer. `at`: when the device stored it. */
@@ -23,6 +24,7 @@ const deviceDatabase = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
     if (!db.objectStoreNames.contains(name)) db.createObjectStore(name, { keyPath }).createIndex('at', 'at')
   }
 })
+/** Opens the device's database. Answers undefined where there is none. */
 export const rnDb = deviceDatabase.open
 
 /** Under this key stands `refused` after the browser has refused to keep this site's data, and `seen` once somebody has read that. */
@@ -47,6 +49,7 @@ export const rnUnkept = {
   seen: () => device.write(UNKEPT_KEY, 'seen'),
 }
 
+/** Runs `work` as one transaction of the device's database. Answers undefined when the transaction failed. */
 export const rnTx = <T>(
   store: 'reads' | 'outbox',
   mode: IDBTransactionMode,
@@ -93,6 +96,7 @@ export const rnReads = {
       (await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since)))) ?? 0
     return recent <= maxCopies - 100
   },
+  /** Deletes all copies. `forGood`: this page makes no new ones either. */
   async clear(forGood = false): Promise<true> {
     keepsReads &&= !forGood
     device.remove(RN_READY_KEY)
@@ -107,6 +111,7 @@ interface RawBuilder {
   method: string
   url: URL
   headers: Headers
+  /** Whether the query may find one row or none, and no more. */
   isMaybeSingle: boolean
 }
 
@@ -136,6 +141,7 @@ export async function rnAmendCopy<R>(
   if (key && known) await rnReads.put(key, { data: amend(known), count: kept?.v.count ?? null })
 }
 
+/** The device's copy of an answer, in the form in which the backend answers. `cachedAt`: when the device stored it. */
 export interface CachedAnswer {
   data: unknown
   error: null

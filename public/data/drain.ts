@@ -73,18 +73,23 @@ export const rnSendVisitJob = (
     return { ...sent, merged: sent.merged || mergedJob !== payload }
   })
 
+/** Makes the paper of a finished call (`head`), and first waits up to two seconds for other pages that send anything of this call. */
 export const rnRaiseFinished: typeof raiseFinished = (client, head, ...rest) =>
   alone(head.id, 2000, () => raiseFinished(client, head, ...rest))
 
+/** Sends a call's paper with its signatures, and first waits up to two seconds for other pages that send anything of this call. */
 export const rnSendInvoiceJob = (client: Client, payload: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> =>
   alone(payload.visitId, 2000, () => sendDocuments(client, payload))
 
-/** What became of held work that was being sent. `names`: the stores whose calls were sent. `why`: what began the sending. `docs`: documents sent. */
+/** What became of held work that was being sent. */
 export interface SentDetail {
   sent: number
   refused: number
+  /** The names of the stores whose calls were sent. */
   names: string[]
+  /** What began the sending, such as “back online”. */
   why: string
+  /** How many documents were sent. */
   docs: number
 }
 
@@ -97,13 +102,16 @@ let rnDraining: Promise<{ sent: number; refused: number }> | null = null
  */
 function inTurn(jobs: Job[]): Job[][] {
   const saves = jobs.filter(job => job.kind === 'visit-save')
+  /** The job's place in the order: paper comes right behind the last save of its own call. */
   const turnOf = (job: Job) =>
     job.kind === 'invoice'
       ? saves.findLastIndex(({ payload }) => payload.head?.id === job.payload.visitId) + 0.5
       : saves.indexOf(job)
   const ordered = jobs.toSorted((a, b) => turnOf(a) - turnOf(b))
+  /** Whether the job has paper that the store has signed or paid for. */
   const isSigned = ({ kind, payload }: Job) =>
     kind === 'invoice' && !!payload.docs?.some(({ ink, payment }) => ink ?? payment)
+  /** The jobs of each store, as one list for each. */
   const stores = [...grouped(ordered, rnStoreOf).values()]
   return stores.sort((a, b) => Number(b.some(isSigned)) - Number(a.some(isSigned)))
 }
@@ -134,6 +142,7 @@ type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no 
 /** What became of each held job that was tried, in the order of the answers. */
 type Outcomes = Map<Job, Outcome>
 
+/** Does the work of `rnOutboxDrain`, which makes sure that it runs only once at a time. */
 async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const nothing = { sent: 0, refused: 0 }
   const client = RN_SB
@@ -176,7 +185,9 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   const outcomes: Outcomes = new Map()
   const has = (outcome: Outcome) => jobsWith(outcomes, outcome).length > 0
   const isOver = () => has('no answer') || has('no login')
+  /** What this login may do now. It is asked only if there is work that was refused too often. */
   const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
+  /** Whether a job was refused too often, and isn't tried again because the login's rights are still the same. */
   const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
   const hasLanded = (job: Job) => ['sent', 'gone'].includes(outcomes.get(job) ?? '')
   // Documents refer to the lines of their call, so they wait until the call itself has been saved.
@@ -192,6 +203,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
     outcomes.set(job, outcome)
     noteAnswer(job, outcome)
   }
+  /** The jobs that are still to be sent, as one list for each store. */
   const stores = unansweredLast(inTurn(jobs))
   /** Sends store by store. The rest of a store that is left halfway comes next. */
   const sendUntil = async (isEnough: () => boolean): Promise<void> => {
@@ -207,7 +219,9 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   return outcomes
 }
 
-/** Stores whose work got no answer, the latest last. They go after all others, because something on the way may stop only their requests. */
+/**
+ * The ids of stores whose work got no answer, the latest last. They go after all others, because something on the way may stop only their requests.
+ */
 const unanswered = new Set<string | undefined>()
 
 function unansweredLast(stores: Job[][]): Job[][] {
@@ -249,6 +263,7 @@ export async function rnSettleHeld(
 /** Why work was refused. "Failed: " is left out, because the line that shows the reason says so already. */
 export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
 
+/** Sends a job as it is held now, unless the job has to wait, and updates the outbox by the answer. */
 async function sendHeldJob(client: Client, id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
@@ -267,6 +282,7 @@ async function sendHeldJob(client: Client, id: string): Promise<Outcome> {
   return rnIsToBlame(job, answer) ? 'refused' : 'skipped'
 }
 
+/** Sends a call or its paper. An error of the program itself counts as a refusal. */
 async function sendJob(client: Client, job: Job): Promise<VisitSent | DocumentsSent | NoAnswer | Refused> {
   try {
     return await (job.kind === 'invoice' ? sendDocuments(client, job.payload) : sendVisit(client, job.payload))
@@ -275,6 +291,7 @@ async function sendJob(client: Client, job: Job): Promise<VisitSent | DocumentsS
   }
 }
 
+/** Whether held work already waits for somebody to sign in. */
 let signInAwaited = false
 
 /** Sends the held work as soon as somebody signs in. Without a login it could not be sent. */

@@ -19,6 +19,7 @@ const signedAt = (job: Job): string | undefined =>
 export function clockWhenDated(job: Job): Job['made'] {
   const [{ kind, made, label }, signed] = [job, signedAt(job)]
   const day = label.visit_date
+  /** Whether nothing has changed by which the job is dated: the day of a call, or the last signature on paper. */
   const isSame = kind === 'visit-save' ? made?.day === day : !!signed && made?.signed === signed
   return isSame ? made : { ...momentNow(), day, ...(signed && { signed }) }
 }
@@ -27,6 +28,7 @@ const anHour = 3_600_000
 /** A date that is off by no more than this is corrected without asking. */
 const smallShift = 36 * anHour
 
+/** The local day of a moment: 2026-03-06. Swedish dates are written like those in the database. */
 export const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv')
 
 /** When a job's work was done. `noted`: the time that it was given then. `from`, `to`: the earliest and latest time that is possible by now. */
@@ -44,6 +46,7 @@ export function whenHeld(job: Job) {
 /** A new call that is dated more days back than this was dated by a wrong clock. */
 const maxDaysBack = 366
 
+/** Whether a call can have been made on this day: it isn't in the future, nor more than `maxDaysBack` days ago. */
 function isPossibleDay(date: string): boolean {
   const today = dayOf(rnTrueNow())
   return date <= today && daysBetween(date, today) <= maxDaysBack
@@ -88,21 +91,25 @@ export function rnAsksItsTime(job: Job): job is HeldDocuments {
  */
 function redated<J extends Job>(job: J, isAlone = false): J {
   const { noted, from, to } = whenHeld(job)
+  /** When the work was done, by what is known now. */
   const then = isAlone ? Math.min(Math.max(noted, from), to) : from
   const [was, day, by] = [isDatedHere(job) ? dayOf(noted) : '', dayOf(then), then - noted]
   if (!by || rnAsksItsTime(job) || (!isAlone && (from !== to || (was && was !== day && Math.abs(by) > smallShift))))
     return job
+  /** Tells which of the times in the job are right already, and stay. */
   const isRight = isNearer(then, noted)
   const { label, payload } = redate(
     { label: job.label, payload: job.payload },
     { was, day, by, isRight, latest: rnTrueNow() },
   )
+  /** The job with its right dates. */
   const right = { ...job, label, payload, at: then, made: undefined }
   return { ...right, made: clockWhenDated(right) }
 }
 
 /** All held jobs, oldest first, with dates corrected by what the device knows now. A job that needs no correction stays the same object. */
 export function withRightDates(held: Job[]): Job[] {
+  /** The calls that somebody would have to be asked about. */
   const asked = held.map(job => redated(job)).filter(rnAsksItsDay)
   return held
     .map(job => {
@@ -117,11 +124,14 @@ export function withRightDates(held: Job[]): Job[] {
 function onlyDayOf(call: HeldVisit, held: Job[]): string | undefined {
   const { visit_id: visit, visit_date: date } = call.label
   const [day, ...others] = rnDaysOf(call)
+  /** Whether the call still has the day that the clock showed, and that day is impossible. */
   const isByClock = date === dayOf(whenHeld(call).noted) && !isPossibleDay(date)
+  /** Whether somebody has to say when the store signed. Then they are asked for the day as well. */
   const isTimed = held.some(job => job.label.visit_id === visit && rnAsksItsTime(job))
   return isByClock && isPossibleDay(day!) && !others.length && !isTimed ? day : undefined
 }
 
+/** Moves a job, the call or its paper, to the call's right day. */
 function movedToDay(job: Job, call: HeldVisit, day: string): Job {
   const { noted, from, to } = whenHeld(job)
   const right = { ...datedOn(job, call, day), at: Math.min(Math.max(noted, from), to) }
@@ -132,8 +142,11 @@ function movedToDay(job: Job, call: HeldVisit, day: string): Job {
 export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day: string, time?: number): J {
   const { noted, from, to } = whenHeld(job)
   const signed = Date.parse(signedAt(job) ?? '')
+  /** Whether the paper is moved to the time that somebody has named. */
   const isTimed = !!time && !!signed && from !== to
+  /** The wrong day, which the call or its signature has now. */
   const was = call?.label.visit_date ?? dayOf(signed)
+  /** By how many milliseconds the job's times are moved. */
   const by = isTimed
     ? Math.max(from, Math.min(time, to)) - signed
     : from === to && from !== noted
@@ -158,4 +171,5 @@ export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day:
 const isNearer = (right: number, wrong: number) => (moment: number) =>
   Math.abs(right - wrong) > anHour && Math.abs(moment - right) < Math.abs(moment - wrong)
 
+/** Whether somebody has to say on which day, or at what time, held work was done. */
 export const rnIsInDoubt = (job: Job): boolean => rnAsksItsDay(job) || rnAsksItsTime(job)

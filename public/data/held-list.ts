@@ -4,10 +4,12 @@ import { rnTx } from './device.ts'
 import type { Job } from './outbox.ts'
 
 const key = 'rn.held'
+/** The list as the device has it: by the id of each job, what the job is in words. */
 const storedList = () => parsed<Record<string, string>>(device.read(key)) ?? {}
 const keep = (list: Record<string, string>) =>
   Object.keys(list).length ? device.write(key, JSON.stringify(list)) : device.remove(key)
 
+/** A job in words: “Smith Motors, 2026-03-06 · 2 documents, 1 signed · $40.00 paid”. */
 function summaryOf(job: Job): string {
   const { account, visit_date } = job.label
   const docs = job.kind === 'invoice' ? (job.payload.docs ?? []) : []

@@ -2,8 +2,10 @@
 import { RN_CACHEABLE } from './cacheable.ts'
 import { rnReads } from './device.ts'
 
+/** How a request ended. `offline`: nothing answered. `threw`: the client library threw an error. */
 type Outcome = 'ok' | 'error' | 'offline' | 'threw'
 
+/** What this page has asked of the backend since it was opened. */
 export const RN_DATA = {
   /** How many requests were sent, how many of them failed, and how long all of them took. */
   calls: 0,
@@ -16,6 +18,7 @@ export const RN_DATA = {
   /** Whether nothing answers just now. */
   wasOffline: false,
   slowest: { what: null as string | null, ms: 0 },
+  /** For each table or function: how many requests there were (`n`), how long they took together, and how many failed. */
   byTable: {} as Record<string, { n: number; ms: number; failed: number }>,
 
   note(what: string, ms: number, outcome: Outcome): void {

@@ -18,23 +18,30 @@ type OtherColumns =
   | 'delivered'
   | 'lost_week'
 
+/** How a figure is read, and what people know it as. */
 interface FigureKind {
+  /** Brings the figure into one form, whether it was typed or comes from the database. */
   read: (written: unknown) => number | string | null
   /** What the figure is called when two people are told that both have changed it; null for a figure that they aren't told of. */
   clashName: string | null
 }
 
+/** The figures by their columns. `par_at_visit`: the part's stock level at the time of the call. */
 const figures = {
   par_at_visit: { read: numberOf, clashName: null },
   counted: { read: numberOf, clashName: 'count' },
   ordered: { read: numberOf, clashName: 'order' },
+  /** Lost sales: how many units the store wanted and the van didn't have, and the price of one. */
   lost_qty: { read: (qty: unknown) => numberOf(qty) || null, clashName: 'lost' },
   lost_unit_value: { read: numberOf, clashName: null },
   note: { read: textOf, clashName: 'note' },
 } satisfies Record<Exclude<keyof Row<'rn_visit_lines'>, OtherColumns>, FigureKind>
 
+/** The column of a figure, such as `ordered`. */
 export type Figure = keyof typeof figures
+/** All figures of one line, by their columns. */
 export type Figures = { [Name in Figure]: ReturnType<(typeof figures)[Name]['read']> }
+/** A line's figures as they were typed, or as the database has answered them. */
 type RawFigures = { [Name in Figure]?: unknown }
 
 const figureKinds = Object.entries(figures) as [Figure, FigureKind][]
@@ -62,6 +69,7 @@ export const callLine = (row: RawFigures & { id: string; part_no: string; produc
 
 /** The figures of an empty line. The stock level isn't one of them, because it comes from the shelf. */
 export const { par_at_visit: _, ...emptyFigures } = figuresOf({})
+/** Whether a line has any figure besides its stock level. */
 export const hasFigures = (line: RawFigures): boolean =>
   Object.values(figuresOf({ ...line, par_at_visit: null })).some(figure => figure !== null)
 

@@ -21,9 +21,10 @@ export const latestOf = (rows: { updated_at: string | null }[]): string | undefi
     .sort()
     .at(-1)
 
+/** The fields of a row, by column. */
 type Fields = Record<string, unknown>
 
-/** The call as a sheet had it from the backend. */
+/** The call (`head`) and its lines (`rows`) as a sheet had them from the backend. */
 export interface KnownCall {
   /** The time of the save that this sheet has read; null where the sheet can't be sure. */
   at: string | null
@@ -35,6 +36,7 @@ export interface KnownCall {
   shelf?: ShelfChange[]
 }
 
+/** What a call changes about a part on the store's shelf: its stock level (`par`), or whether the store still carries it (`active`). */
 interface ShelfChange {
   part_no: string
   par?: number | null
@@ -81,7 +83,9 @@ const hasLines = (notes: string, lines: string) => `\n${notes}\n`.includes(`\n${
 function mergedNotes(own: Fields, onFile: Fields, known: Fields): Fields {
   const [typedHere, there] = [own, onFile].map(({ notes }) => (notes ?? '') as string) as [string, string]
   if (isSame(own.notes, known.notes) || isAsRead(onFile.notes, known.notes)) return {}
+  /** The notes that this sheet has read, as far as they are still on file; otherwise empty. */
   const was = (possibleValues(known.notes).find(notes => notes && hasLines(there, notes as string)) ?? '') as string
+  /** The notes on file, with these words in place of the ones that this sheet has read. */
   const notesWith = (words: string) => `\n${there}\n`.replace(`\n${was}\n`, () => `\n${words}`).trim()
   // What is typed here is already on file, from an earlier sending.
   if (hasLines(there, typedHere) && !hasLines(was, typedHere))
@@ -94,11 +98,13 @@ function mergedNotes(own: Fields, onFile: Fields, known: Fields): Fields {
   return { notes: (isThere ? there : `${added.join('\n')}\n${there}`).trim() }
 }
 
+/** Works out anew what is missing on the shelf (`suggested`), because the merge may have changed the figures that it follows from. */
 const withSuggested = (row: Fields): Fields => ({
   ...row,
   suggested: missingOnShelf(row.par_at_visit as number | null, row.counted as number | null),
 })
 
+/** Merges the lines of a call, part by part. `own`: the lines of this sheet. `known`: the lines that it has read. */
 function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: KnownCall, late: boolean): Fields[] {
   const merged = onFile.flatMap((there): Fields[] => {
     const [here, was] = [lineOfPart(own, there), lineOfPart(known, there)]
@@ -127,6 +133,7 @@ function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: Kn
 
 /** Applies what a job changes to the state that is on file. `late`: the job is older than that state. */
 export function mergedInto(job: VisitJob, onFile: CallState, known: KnownCall, late = false): VisitJob {
+  /** What the job's own sheet has read of the call. */
   const was = job.known ?? known
   return {
     ...job,
@@ -159,8 +166,10 @@ export function mergedIntoNewer(
   ahead = 0,
 ): VisitJob {
   const known = { at, ...onFile }
+  /** Whether a save was held on the device, and the state on file is newer than that save. */
   const isLate = ({ waited, head }: VisitJob) =>
     !!waited && isOvertaken(Date.parse(head.updated_at!) - ahead, Date.parse(at), now)
+  /** Applies the saves that are late, or those that aren't, to the state `there`. */
   const mergeSaves = (late: boolean, there: CallState): CallState => {
     const saves = savesOf(job).filter(save => isLate(save) === late)
     if (!saves.length) return there
@@ -207,9 +216,12 @@ export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: s
  * file.
  */
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
+  /** The fields of a row, each with both the old and the new value. */
   const doubt = (now: Fields, was: Fields = {}, names = Object.keys(now)) =>
     Object.fromEntries(names.map(name => [name, inDoubt(was[name] ?? null, now[name] ?? null)]))
+  /** Lines that the job has taken off. They may still be on file. */
   const gone = known?.rows.filter(was => !lineOfPart(rows, was)) ?? []
+  /** Whether the job has added the line, so that it may be missing on file. */
   const isNew = (row: Fields) => !known || !lineOfPart(known.rows, row) || known.unsure?.includes(String(row.part_no))
   return {
     at: null,
@@ -238,18 +250,23 @@ function isFromHeldSave({ known }: VisitJob, row: ShelfChange): boolean {
  * changes as they are held now.
  */
 export function withoutHeldShelf(job: VisitJob): VisitJob {
+  /** The stock levels that were changed on this sheet itself. */
   const parRows = job.parRows.filter(row => !isFromHeldSave(job, row))
   return parRows.length < job.parRows.length ? { ...job, parRows } : job
 }
 
 /** Adds the shelf changes of a held save to the job, except for a part that was new to the shelf there and that this sheet has taken off again. */
 export function withHeldShelf(job: VisitJob, held: VisitJob): VisitJob {
+  /** Whether this sheet has only taken the change over from the held save. */
   const isOld = (row: ShelfChange) => isFromHeldSave(job, row)
+  /** The changes of both. For a part that both have changed, this sheet's own change counts. */
   const both = <T extends ShelfChange>(own: T[], others: T[] = []) => [
     ...others.filter(row => !changeOfPart(own, row)),
     ...own,
   ]
+  /** The parts that the held save adds to the shelf, without those that this sheet has taken off again. */
   const joining = held.newShelfRows?.filter(row => changeOfPart(job.newShelfRows, row) || !isOld(row))
+  /** The parts that only this sheet adds to the shelf. */
   const added = job.newShelfRows?.filter(row => !(isOld(row) && changeOfPart(joining, row))) ?? []
   return { ...job, parRows: both(withoutHeldShelf(job).parRows, held.parRows), newShelfRows: both(added, joining) }
 }

@@ -16,6 +16,7 @@ import { listHeld, tellLost, unlistHeld } from './held-list.ts'
 import type { DocumentsJob, VisitJob } from './replay.ts'
 import { rnUnansweredPaper } from './unanswered.ts'
 
+/** What the device notes of each held job, whatever its kind. */
 interface JobState {
   id: string
   /** When the work was done, in milliseconds. */
@@ -25,6 +26,7 @@ interface JobState {
    * the last signature on its paper.
    */
   made?: Moment & { day: string; signed?: string }
+  /** `failed`: the work was refused three times, and waits until a person sends it. */
   status: 'held' | 'failed'
   /** Refusals so far. */
   attempts: number
@@ -37,12 +39,14 @@ interface JobState {
   asksSince?: number
 }
 
+/** What lists show of a held call. `account`: the store's name. `lines`: how many lines the call has. */
 export interface VisitLabel {
   account: string
   visit_date: string
   lines: number
   visit_id: string
 }
+/** What lists show of a call's held paper. `account`: the store's name. `docs`: how many documents there are. */
 export interface DocumentsLabel {
   account: string
   account_id: string
@@ -51,6 +55,7 @@ export interface DocumentsLabel {
   visit_id: string
 }
 
+/** A held save of a call. */
 export type HeldVisit = JobState & {
   kind: 'visit-save'
   label: VisitLabel
@@ -58,15 +63,19 @@ export type HeldVisit = JobState & {
   /** Whether somebody has said on which day the call was. */
   isSure?: boolean
 }
+/** The held paper of a call. */
 export type HeldDocuments = JobState & { kind: 'invoice'; label: DocumentsLabel; payload: DocumentsJob }
+/** Work that is held on the device. */
 export type Job = HeldVisit | HeldDocuments
 
+/** What the status bar tells of held work. */
 export interface OutboxSummary {
   /** How many jobs are held, and when the oldest was done. */
   held: number
   oldest: number | null
   /** The time now, by the same clock as `oldest`. */
   now: number
+  /** How many jobs were refused three times. */
   failed: number
   /** Calls that a wrong clock has dated, and whose day or time somebody has to name. */
   asks: number
@@ -78,8 +87,10 @@ export interface OutboxSummary {
   open: number
 }
 
+/** After so many refusals a job is set aside. */
 const maxAttempts = 3
 
+/** The id of the store that a job is about. */
 export const rnStoreOf = ({ kind, payload }: Job): string | undefined =>
   (kind === 'invoice' ? payload : payload.head)?.account_id
 
@@ -101,6 +112,7 @@ export function rnAwaitsInk({ kind, payload, at }: Job): boolean {
   const now = rnTrueNow()
   const isToday = dayOf(at) === dayOf(now) || now - at < 6 * 3_600_000
   if (kind !== 'invoice' || !isToday) return false
+  /** Whether the paper was sent without an answer, so that it may be on file. */
   const isUnheard = rnUnansweredPaper.has(payload.visitId)
   return !!payload.docs?.every(({ ink, cleared }) => !ink && !(isUnheard && cleared))
 }
@@ -110,6 +122,7 @@ const maxWaitForDay = 3 * 86_400_000
 
 // All open pages of the device show what is held, so each of them is told of a change.
 let otherPages: BroadcastChannel | undefined
+/** Tells this page that the outbox has changed. `elsewhere`: another page has changed it. `discarded`: the job that somebody has thrown away. */
 const announce = (elsewhere: boolean, discarded?: Job) =>
   window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere, discarded } }))
 
@@ -143,6 +156,7 @@ async function settleJob(sent: Job, next: (stored: Job) => Job | null): Promise<
   return outcome
 }
 
+/** Stores a job on the device. Answers undefined if the device could not store it. */
 async function storeJob(job: Job): Promise<Job | undefined> {
   rnKeepStorage()
   const taken = await rnTx('outbox', 'readwrite', store => store.put({ ...job, made: clockWhenDated(job) }))

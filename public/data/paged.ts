@@ -2,6 +2,7 @@
 
 import { RN_CACHEABLE } from './cacheable.ts'
 
+/** An error as the database answers it, or with only a message if nothing answered. */
 export interface ReadError {
   message: string
   code?: string
@@ -12,7 +13,7 @@ export interface ReadError {
 /** The error message of a request that nothing answered. */
 export const NO_SIGNAL = 'No signal'
 
-/** How a read ended: with the backend's answer, with the device's copy, or with an error. No rows is an answer, too. */
+/** How a read ended: with the backend's answer, with the device's copy (`statusText` is `cached`), or with an error. No rows is an answer, too. */
 export interface ReadResult {
   error: { message: string } | null
   statusText: string
@@ -27,6 +28,7 @@ interface Answer<Row> {
   statusText: string
 }
 
+/** What `rnFetchAll` needs of a query. */
 interface PagedQuery<Row> extends PromiseLike<Answer<Row>> {
   method?: string
   url?: URL
@@ -35,6 +37,7 @@ interface PagedQuery<Row> extends PromiseLike<Answer<Row>> {
   range(from: number, to: number): PromiseLike<Answer<Row>>
 }
 
+/** The type of the rows that a query answers. */
 type RowOf<Query> = Query extends PromiseLike<{ data: (infer Row)[] | null }> ? Row : never
 
 const pageSize = 1000
@@ -47,7 +50,10 @@ const pageSize = 1000
 const pagesById = ({ method, url }: PagedQuery<unknown>) =>
   method === 'GET' && !!url && !url.searchParams.has('order') && !RN_CACHEABLE.includes(url.pathname.split('/').pop()!)
 
-/** Every row of a query, which `make` builds again for each page. Never throws: a failed page ends the read with its error. */
+/**
+ * Every row of a query, which `make` builds again for each page. `key`: the columns that tell the rows apart, by which they are sorted. Never throws:
+ * a failed page ends the read with its error.
+ */
 export async function rnFetchAll<
   Query extends PromiseLike<{ data: unknown[] | null; error: ReadError | null; statusText: string }>,
 >(
@@ -55,6 +61,7 @@ export async function rnFetchAll<
   key: string | string[] = 'id',
 ): Promise<{ data: RowOf<Query>[]; error: ReadError | null; statusText: string }> {
   const rows: RowOf<Query>[] = []
+  /** Whether each page begins after the last id, and not at a row number (`pagesById`). */
   let isById = false
   /** Reads a page. `ahead`: how many pages to skip after the rows that are already here. */
   async function page(ahead: number): Promise<Answer<RowOf<Query>>> {

@@ -23,6 +23,7 @@ export interface Raise {
   requests: Insert<'rn_special_orders'>[]
 }
 
+/** A part of which the save has changed the quantity on a document. */
 export interface PaperChange {
   part_no: string
   /** The quantity before; null when the part was added. */

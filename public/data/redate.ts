@@ -1,5 +1,6 @@
 // Moves what a wrong clock has dated to the right day: a call, its paper, its signatures and its money.
 
+/** The fields of a job that have a day, and those that have a time. */
 const dateFields = ['visit_date', 'doc_date', 'received_on']
 const timeFields = ['updated_at', 'signed_at', 'delivered_at']
 /** Fields that tell in which state a call is on file, or may be. Their times stay, because the server compares them with its own. */
@@ -18,6 +19,7 @@ function weekFor(week: string, was: string, day: string): string {
   return new Date((from + ((((dayNumber(week) - from) % 7) + 7) % 7)) * aDay).toISOString().slice(0, 10)
 }
 
+/** How the dates and times in a held job are moved. */
 export interface DateShift {
   /** The wrong day: what is dated on it moves to `day`. */
   was: string
@@ -35,6 +37,7 @@ export function redate<T>(held: T, shift: DateShift): T {
   if (!held || typeof held !== 'object') return held
   const { was, day, by, latest, isRight } = shift
   const row = held as Record<string, unknown>
+  /** Whether this record is dated on the wrong day. Then its week may change, too. */
   const isMoved = dateFields.some(name => row[name] === was)
   const movedTime = (moment: string) =>
     // The microseconds stay, because they tell saves apart.

@@ -7,6 +7,7 @@ import type { Followed, Raise, Raised } from './raise.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
 import { rnUnansweredPaper } from './unanswered.ts'
 
+/** The save of a call, as it is sent or held: the call (`head`), its lines (`rows`), and what it changes on the store's shelf. */
 export interface VisitJob {
   head: Insert<'rn_visits'> & { id: string }
   rows: (Insert<'rn_visit_lines'> & { id: string })[]
@@ -28,9 +29,11 @@ export interface VisitJob {
   saves?: VisitJob[]
 }
 
+/** A document made on the device, with all that has happened to it there. */
 export interface HeldDocument {
   head: Insert<'rn_invoices'> & { id: string }
   lines: Insert<'rn_invoice_lines'>[]
+  /** The signature; null while there is none. */
   ink: {
     ink_id?: string
     signature?: string
@@ -41,6 +44,7 @@ export interface HeldDocument {
   payment: (Insert<'rn_payments'> & { id: string }) | null
   /** Signatures that were cleared on this device, with their money. Both may be on file, because an answer may have been lost. */
   cleared?: { ink_id?: string; payment_id?: string }[]
+  /** The handover of the goods; null while they aren't handed over. */
   submit: {
     status: 'signed'
     delivered_at: string
@@ -50,6 +54,7 @@ export interface HeldDocument {
   } | null
 }
 
+/** The paper of a call, as it is sent after it was made without signal. */
 export interface DocumentsJob {
   account_id: string
   visitId: string
@@ -62,17 +67,20 @@ export interface DocumentsJob {
   seal?: string | null
 }
 
+/** The outcome of a send that has told nothing: the work may or may not have landed. */
 export interface NoAnswer {
   offline: true
   /** The server answers, but the database had no time for the work, or met an error of its own. */
   busy?: boolean
   ok?: undefined
 }
-/** `status`: the HTTP status. It tells a lost login (401) from a refusal of the work. */
+/** The outcome of a send that was refused. */
 export interface Refused {
   ok: false
   error: string
+  /** The words that go before the error, such as “Failed: ”. */
   where?: string
+  /** The HTTP status. It tells a lost login (401) from a refusal of the work. */
   status: number
   offline?: undefined
 }
@@ -97,14 +105,13 @@ export interface VisitSent {
   raised?: Raised
   offline?: undefined
 }
-/**
- * `firstId`: the first document that now has the lines which were sent; null when none of these documents bills anything any more. `waiting`: money
- * that pays the store's next invoice.
- */
+/** The outcome of sending a call's paper. */
 export interface DocumentsSent {
   ok: true
+  /** The first document that now has the lines which were sent; null when none of these documents bills anything any more. */
   firstId: string | null
   followed?: Followed | null
+  /** Money that pays the store's next invoice. */
   waiting?: Row<'rn_waiting_money'>[]
   offline?: undefined
 }
@@ -133,6 +140,7 @@ async function answerOrStop<A extends Answer>(request: PromiseLike<A>, where?: s
 const refusal = ({ error, status }: Answer, where = '') =>
   stoppedWith({ ok: false, where, error: error?.message ?? '', status })
 
+/** Runs a send, and answers its outcome, also if `stoppedWith` has ended it. */
 async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refused> {
   try {
     return await send()
@@ -142,6 +150,9 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
   }
 }
 
+/**
+ * The database's answer to the save of a call. `newer`: the lines on file, if somebody else has saved the call since. Then this save wrote nothing.
+ */
 interface CallSaved {
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
@@ -158,12 +169,15 @@ interface CallSaved {
   /** What became of the paper that was raised with the save. */
   with?: Raised
 }
+/** A call that was saved, after any merges. `rows`: its lines as they are on file. */
 interface CallMerged extends CallSaved {
   rows: VisitJob['rows']
+  /** Whether somebody else had saved the call, too, and both saves were merged. */
   merged: boolean
   clashes: Clash[]
 }
 
+/** The ids of the lines that the sheet has read, and that were taken off there. */
 const removedLines = ({ rows, known }: VisitJob) =>
   known?.rows.map(({ id }) => String(id)).filter(id => !rows.some(row => row.id === id))
 
@@ -183,6 +197,7 @@ async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
   return data as unknown as CallSaved
 }
 
+/** Saves a call and makes its paper, both in a single request. */
 async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, requests }: Raise): Promise<CallSaved> {
   const { head, rows, known, parRows, newShelfRows = [] } = job
   const request = client.rpc('rn_paper_raise', {
@@ -242,11 +257,13 @@ export async function sendVisit(
   return call && sent.ok === false ? { ...sent, saved: call.visit } : sent
 }
 
+/** What people are told if the call was saved but a change of the shelf was refused. */
 const refusedShelf = {
   levels: 'Visit saved, but the stock level changes failed: ',
   joining: 'Visit saved, but the new product could not join the account’s list: ',
 }
 
+/** Deletes the calls that earlier requests have left behind, and puts together what the save came to. */
 async function finish(
   client: Client,
   { strays = [] }: VisitJob,
@@ -339,6 +356,7 @@ interface Landed {
   refused?: { kind: string; step?: string; why: string }
 }
 
+/** Which step on a document was refused, in words. A step that is missing here is the signature. */
 const refusedSteps: Record<string, string> = { payment: 'the payment on ', submit: 'Submit on ' }
 
 /**

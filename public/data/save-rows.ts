@@ -25,6 +25,7 @@ const isList = (value: unknown): value is (Fields & { id: string })[] => Array.i
  */
 export const inDoubt = <T>(known: T, sent: T): T => doubted(known, sent) as T
 
+/** As `inDoubt`, for a single field as well as for a row or a list of rows. */
 function doubted(known: unknown, sent: unknown): unknown {
   if (isSame(known, sent)) return known
   if (isList(known) && isList(sent)) {
@@ -49,6 +50,7 @@ export const changesOf = <F extends object>(now: F, known: Partial<F> = {}): Par
 export const asSeen = <F extends object>(fields: F): F =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, { oneOf: possibleValues(value) }])) as F
 
+/** A row behind a form, to be saved or taken off. */
 export interface FormRow<Name extends keyof Tables> {
   /** The columns that find the row on file. */
   key: Partial<Insert<Name>>
@@ -100,6 +102,7 @@ const noteState = (place: string, field: string, state: FieldState) =>
 export const isUnsure = (table: keyof Tables, key: object, field: string): boolean =>
   !!fieldStates.get(rowKey(table, key))?.get(field)?.sent.length
 
+/** What is known of a field, together with what its box on the form holds now. */
 interface Box extends FieldState {
   /** The value that a save puts on file. */
   means: unknown
@@ -110,6 +113,7 @@ interface Box extends FieldState {
 function boxOf(place: string, field: string, known: unknown, reads: unknown): Box {
   const [filled = null, ...sent] = possibleValues(known)
   const before = fieldStates.get(place)?.get(field)
+  /** What is known of the field. If the form was filled with another value since, only that value counts. */
   const state = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
   const means = isSame(reads, filled) ? state.stands : reads
   // Fields marked by `asSeen` are always sent.
@@ -128,6 +132,7 @@ function statesOf(fields: [string, FieldState][]): Fields[] {
   )
 }
 
+/** A row as the database's function `rn_rows_save` takes it. */
 interface SentRow {
   key: Fields
   /** Undefined when the row is taken off. */
@@ -136,10 +141,13 @@ interface SentRow {
   seen: Fields[]
   /** Whether the form has shown the row. */
   there?: boolean
+  /** Whether the row is to be taken off. */
   gone?: true
+  /** All that the row needs in case it has to be made first. */
   rest?: Fields
 }
 
+/** A row to send, with its key in `fieldStates` (`place`), and what is known of its fields (`boxes`). */
 interface RowToSend {
   place: string
   row: SentRow
@@ -153,6 +161,7 @@ const wasThere = (key: object, known: Fields | null | undefined) =>
   ('id' in key || Object.keys(key).length > 1) &&
   Object.entries(known ?? {}).some(([field, value]) => !(field in key) && !isBlank(possibleValues(value)[0]))
 
+/** Prepares a row for `saveRows`. Undefined if nothing was changed in it. */
 function rowToSend<Name extends keyof Tables>(
   table: Name,
   { key, now, known, along, rest }: FormRow<Name>,
@@ -160,20 +169,24 @@ function rowToSend<Name extends keyof Tables>(
   const place = rowKey(table, key)
   const [typedFields, knownFields] = [now as Fields | null, known as Fields | null | undefined]
   const before = fieldStates.get(place)
+  /** Whether the row exists is treated as one more field, whose box is ticked until the row is taken off. */
   const there = boxOf(place, THERE, known !== null, !!now)
   const fields = typedFields ?? knownFields ?? Object.fromEntries(before ?? [])
+  /** The fields to write. For a row that is taken off, these are all that the form has shown. */
   const boxes = Object.keys(fields)
     .filter(field => field !== THERE)
     .map((field): [string, Box] => [field, boxOf(place, field, knownFields?.[field], typedFields?.[field])])
     .filter(([, { isChanged }]) => !now || isChanged)
   if (!there.isChanged && !(now && boxes.length)) return undefined
 
+  /** The states in which the row may be on file, as far as the form knows. */
   const seen = statesOf(
     boxes.filter(([field]) => knownFields === null || field in (knownFields ?? {}) || before?.has(field)),
   )
   const sending = { place, boxes: new Map([[THERE, there], ...boxes]) }
   if (!now) return { ...sending, row: { key, changes: undefined, seen, gone: true } }
   const changes = { ...Object.fromEntries(boxes.map(([field, { means }]) => [field, means])), ...along }
+  /** Whether the row may be missing on file. */
   const isGone = [there.stands, ...there.sent].includes(false)
   const row = {
     key,
@@ -200,6 +213,7 @@ function remember({ place, row, boxes }: RowToSend, answer: { status?: number })
   }
 }
 
+/** A field that somebody else has changed since the form has read it. */
 interface OthersChange {
   key: Fields
   /** Empty when the row is gone. */
@@ -222,6 +236,7 @@ export function sayValueNow(field: string, stands: unknown, name = ''): string {
 }
 
 const sayColumnValue: SayValue = (field, stands) => sayValueNow(field.replaceAll('_', ' '), stands)
+/** The usual advice after somebody else's change. */
 const SAVE_AGAIN = 'Save again to put yours in its place.'
 /**
  * The advice after somebody else's change, for boxes that are saved when a person leaves them. After the refused save such a box shows the other
@@ -246,6 +261,7 @@ function noteOthers(
     noteState(place, THERE, { filled: boxes.get(THERE)!.filled, stands: isThere, sent: [] })
     if (isThere) noteState(place, field, { filled: boxes.get(field)!.filled, stands, sent: [] })
   }
+  /** The changes in words, such as “Quantity is 5 now”. */
   const fields = [...new Set(others.map(({ key, field, stands }) => sayValue(field, stands, key)))]
   return `This has changed since you opened it: ${fields.join(', ')}. ${advice}`
 }
@@ -294,6 +310,7 @@ export async function saveRows<Name extends keyof Tables>(
 }
 
 const textOf = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : `${value as string | number}`)
+/** Whether two values are the same on file, where one of them may be a number and the other one text. */
 const isAlike = (one: unknown, other: unknown) => (isBlank(one) ? isBlank(other) : textOf(one) === textOf(other))
 
 /**
@@ -311,6 +328,7 @@ export async function amendRow<Name extends keyof Tables>(
   const rows = () => client.from(table as 'accounts')
   // Only these columns are read back: a document's signature is large, and nobody needs it here.
   const columns = Object.keys({ ...row.key, ...row.now }).join()
+  /** Reads the row, if it still has the status in `key`. */
   const reading = () => rows().select(columns).match(row.key) as unknown as PromiseLike<Saved<Name>>
   if (!sent?.row.changes) return reading()
   const { changes, seen } = sent.row
@@ -329,8 +347,10 @@ export async function amendRow<Name extends keyof Tables>(
   else remember(sent, answer)
   if (answer.error || answer.data!.length) return answer
   const answerNow = await reading()
+  /** The row as it is on file now. */
   const stands = answerNow.data?.[0] as Fields | undefined
   if (!stands) return answerNow
+  /** The changed fields that aren't on file as they were sent. */
   const differing = Object.keys(row.now!).filter(field => field in changes && !isAlike(stands[field], changes[field]))
   const others = differing
     .filter(field => !seen.some(one => isAlike(one[field], stands[field])))

@@ -32,13 +32,15 @@ export type CallPaper = Pick<
   booked: Row<'rn_payments'>[]
 }
 
-/** A line of a document for which the van has too little: `by` so many units. */
+/** A line of a document for which the van has too little. */
 export interface ShortLine {
   id: string
   part: string
+  /** How many units the van lacks. */
   by: number
 }
 
+/** Whether the van has the goods of a document. */
 export interface VanCheck {
   short: ShortLine[]
   /** How much the van may lack of each line. */
@@ -47,6 +49,7 @@ export interface VanCheck {
   stops: boolean
 }
 
+/** A document (`doc`) with all that its screen shows. */
 export interface PaperView extends VanCheck {
   doc: Row<'rn_invoices'> & { delivered_by_name?: string | null }
   lines: Row<'rn_invoice_lines'>[]
@@ -110,6 +113,7 @@ export interface Signature {
     received_on?: string
     week_ending?: string | null
   }[]
+  /** The handover of the goods. */
   submit?: {
     delivered_at: string
     delivered_by: string | null
@@ -131,6 +135,7 @@ export interface Signed extends Partial<VanCheck> {
   paper?: PaperView | null
 }
 
+/** Sends a signature with all that goes along with it, and updates the device's copies by the answer. */
 export async function rnSign(client: Client, { docs, ink, payments, submit }: Signature) {
   const answer = await client.rpc('rn_sign', {
     p_docs: asJson(docs),

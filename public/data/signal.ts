@@ -72,8 +72,10 @@ const rnInflight = new Set<AbortController>()
 /** Functions that end a wait for a fresh login, when there is none to be had. */
 const rnLoginWaits = new Set<() => void>()
 
+/** Whether requests go with the login stored on the device, because no fresh one could be had. */
 export const rnIsLoginStuck = (): boolean => Date.now() < line.loginStuckUntil
 
+/** Call it when no fresh login could be had: for a while, requests then go with the one stored on the device. */
 export function rnTrustStoredLogin(): void {
   line.loginStuckUntil = Date.now() + RN_OFFLINE_HOLD
 }
@@ -101,16 +103,17 @@ export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
   }
 }
 
-/**
- * What a page tells when it gets no answer. `what`: what was asked for. `served`: whether the screen can be filled all the same. `at`: when the
- * oldest of the device's copies on the screen was stored; null if there is none.
- */
+/** What a page tells when it gets no answer. */
 export interface OfflineDetail {
+  /** What was asked for. */
   what: string
+  /** Whether the screen can be filled all the same. */
   served: boolean
+  /** When the oldest of the device's copies on the screen was stored; null if there is none. */
   at: number | null
 }
 
+/** Notes that nothing answers, tells the page, and plans the next probe. */
 export function rnSayOffline(detail: OfflineDetail): void {
   RN_DATA.wasOffline = true
   window.dispatchEvent(new CustomEvent('rn-data-offline', { detail }))
@@ -119,6 +122,7 @@ export function rnSayOffline(detail: OfflineDetail): void {
   rnProbeSoon('')
 }
 
+/** Ends an outage, if there is one, and tells the page. */
 export function rnSayOnline(): void {
   if (!RN_DATA.wasOffline || line.isSlow) return
   RN_DATA.wasOffline = false
@@ -129,8 +133,10 @@ export function rnSayOnline(): void {
   else announceReadsAgain()
 }
 
+/** Tells the page to read again what it could not read. */
 const announceReadsAgain = () => window.dispatchEvent(new Event('rn-data-again'))
 
+/** A read that got no answer or an error. */
 interface FailedRead {
   address: string
   /** What the backend said, or 0 when nothing answered. */
@@ -208,11 +214,13 @@ const isFromBackend = ({ status, headers, ok }: Response) =>
 /** Requests that wait until anything answers. */
 const heldRequests = new Set<() => void>()
 
+/** Sets `line.unheard`, also for the pages that follow in this tab. */
 function noteUnheard(n: number): void {
   if (line.unheard !== n) tab.write('rn.unheard', String(n))
   line.unheard = n
 }
 
+/** Lets the requests go that `holdBack` has kept back. */
 function releaseRequests(): void {
   noteUnheard(0)
   for (const go of heldRequests) go()
@@ -290,7 +298,9 @@ const fetchWithin = (ms: number, input: RequestInfo | URL, init: RequestInit) =>
 /** Sends a request that may take its time, as long as anything answers: a slow line is worth waiting for, a dead one is not. */
 async function fetchPatiently(input: RequestInfo | URL, init: RequestInit, isRead: boolean): Promise<Response> {
   const cut = new AbortController()
+  /** For how many milliseconds nothing has come of this request. */
   let waited = 0
+  /** Called every five seconds without an answer. Cuts the request off at its limit, or finds out whether anything answers at all. */
   const checkLine = () => {
     waited += RN_FIRST_MS
     if (waited >= (isDead() ? RN_WRITE_MS : RN_LONGEST_MS)) cut.abort()
@@ -366,6 +376,7 @@ async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<
   }
 }
 
+/** Sends a request although nothing has answered lately. If it gets an answer, the outage is over. */
 async function whileOffline(
   address: string,
   input: RequestInfo | URL,
@@ -395,6 +406,7 @@ function rnNoAnswerYet(): void {
   for (const read of rnInflight) read.abort()
 }
 
+/** Call it when something has answered. Ends the outage, unless the line is only slow. */
 export function rnBackOnline(): void {
   noteAnswer()
   if (line.isSlow) return
@@ -409,12 +421,14 @@ function cancelProbe(): void {
   line.probeTimer = null
 }
 
+/** Plans the next probe, if none is planned. `address`: that of a request to the backend, or '' if the backend's address is known. */
 export function rnProbeSoon(address: string): void {
   line.backend = originOf(address) || line.backend
   if (!line.backend || line.probeTimer !== null) return
   line.probeTimer = window.setTimeout(probeNow, RN_PROBE_EVERY)
 }
 
+/** Sends a probe, and notes from its answer whether the line is up or slow. Throws if no answer comes within `ms` milliseconds. */
 async function probeLine(ms: number): Promise<void> {
   const sentAt = Date.now()
   // A refusal is an answer, too.
@@ -459,6 +473,7 @@ async function rnProbeSlowly(): Promise<void> {
   line.isProbedSlowly = false
 }
 
+/** Sends a probe at once if the page is offline: the signal may just have come back. */
 function probeNow(): void {
   cancelProbe()
   if (!RN_DATA.wasOffline) return

@@ -2,6 +2,7 @@
 import { device, parsed } from '../theme/index.ts'
 import type { Client } from './types.ts'
 
+/** One of a store's people. `retired_at`: since when they no longer work there, or null. */
 export interface Signer {
   name: string | null
   /** What the person works as: `parts` for the parts department. */
@@ -23,6 +24,7 @@ export const rnCleanName = (name: string | null | undefined): string =>
 
 export const rnSignersKey = (accountId: string): string => `rn.signers.${accountId}`
 
+/** The names of those who work in the store's parts department, each only once. */
 export function rnSignerNames(roster: Signer[] | null | undefined): string[] {
   const seen = new Set<string>()
   const partsPeople = (roster ?? []).filter(person => person.kind === 'parts' && !person.retired_at)
@@ -40,6 +42,7 @@ export function rnKeepSigners(accountId: string, roster: Signer[]): void {
   device.write(rnSignersKey(accountId), JSON.stringify(rnSignerNames(roster)))
 }
 
+/** Reads a store's people. Without an answer, they are the names that the device has kept. */
 export async function rnLoadSigners(client: Client, accountId: string | null | undefined): Promise<Signer[]> {
   if (!accountId) return []
   try {

@@ -3,6 +3,7 @@
 import { device, parsed } from '../theme/index.ts'
 import type { HeldDocuments, Job } from './outbox.ts'
 
+/** A part that has left a van, and how many of it. */
 interface Sold {
   part_no: string
   qty: number

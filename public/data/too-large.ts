@@ -3,6 +3,7 @@ const largestFigure = 999_999_999
 
 type Found = [box: string, figure: number, part?: string]
 
+/** Searches all that was sent, however deep it lies. `part`: the part number of the line in which the figure stands. */
 function findTooLarge(sent: unknown): Found | undefined {
   for (const [name, value] of Object.entries((typeof sent === 'object' && sent) || {})) {
     if (typeof value === 'number' && Math.abs(value) > largestFigure)

@@ -14,6 +14,7 @@ export function comeIn({ role, territory_id }: Partial<Profile>): void {
     )
   else rnNav('help.html', role, territory_id, territory_id)
 
+  // The guides that this person may read, by their keys in `GUIDES`.
   const keys = guidesFor(role)
   const own = ownGuide(role)
   if (!own) return draw($('sections'), html`<p class="card">There is no guide for this login's role yet.</p>`)

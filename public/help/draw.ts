@@ -5,8 +5,10 @@ import type { Section } from './guide.ts'
 import { page } from './state.ts'
 import { isDone, tick } from './ticks.ts'
 
+/** The sections of the guide that is shown. */
 const sections = () => GUIDES[page.ROLE]!.sections
 
+/** The address of the page that a section is about. */
 function linkTo({ page: to, t }: Section): string {
   const territory = t && page.ME?.territory_id
   return territory ? `${to}${to.includes('?') ? '&' : '?'}t=${encodeURIComponent(territory)}` : to

@@ -17,6 +17,7 @@ export interface Section {
   tab: string
   /** What to do, step by step. Buttons are in `<kbd>` and headings in bold, with the words that they have on the page itself. */
   steps: Markup[]
+  /** Notes that are shown under “Good to know”. */
   know?: string[]
 }
 

@@ -27,12 +27,13 @@ const readsAs: Record<string, string> = {
   super_admin: 'distributor_admin',
 }
 
+/** The key in `GUIDES` of the guide for a role; undefined if there is none. */
 export function ownGuide(role: Role): string | undefined {
   const key = readsAs[role ?? ''] ?? role ?? ''
   return GUIDES[key] && key
 }
 
-/** The guides that a role reads. Admins and managers train others, so they read all of them. */
+/** The keys of the guides that a role reads. Admins and managers train others, so they read all of them. */
 export function guidesFor(role: Role): string[] {
   const own = ownGuide(role)
   if (own === 'distributor_admin' || own === 'sales_manager') return Object.keys(GUIDES)

@@ -5,6 +5,7 @@ import { page } from './state.ts'
 const storageKey = () => `rn.help.done.${page.ME?.id}`
 const tickKey = (section: string) => `${page.ROLE}|${section}`
 
+/** The ticked sections of all guides, by `tickKey`. */
 function doneSet(): Set<string> {
   const stored: unknown = parsed(device.read(storageKey()))
   return new Set(Array.isArray(stored) ? stored.filter(item => typeof item === 'string') : [])

@@ -4,6 +4,7 @@ import { isSegment } from './figures.ts'
 import { chooseGroup } from './groups/groups.ts'
 import { chosen, page } from './state.ts'
 
+/** What is chosen, as parameters of the page's address. */
 const chosenParams = () => ({
   g: chosen.group,
   c: chosen.terr,

@@ -32,7 +32,9 @@ export interface Ranked {
   ytd: number
   pytd: number
   prior: number
+  /** How many calls there were in the year. */
   visits: number
+  /** The code of the dealer's territory. */
   terr?: string | null
   /** Whether the year's documents were not read, so that some purchases and calls may be missing. */
   isUnread?: boolean
@@ -53,6 +55,7 @@ const SEGW: Record<Segment | 'all', { title: string; one: string; many: string }
 
 export const isSegment = (key: unknown): key is Segment | 'all' => typeof key === 'string' && Object.hasOwn(SEGW, key)
 
+/** How lists and charts show whether a dealer grows. */
 export const DIR: Record<Direction, { label: string; colour: string }> = {
   up: { label: 'Growing', colour: '#34d399' },
   down: { label: 'Declining', colour: '#ef5b5b' },
@@ -110,7 +113,7 @@ export const sumTo = (months: readonly number[], upto = 12): number =>
 export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
-// What was worked out from all rows, kept until the rows change.
+// What was worked out from all rows, kept until the rows change: `lastReportedMonth` for each year, and the months of each dealer for each year.
 let lastReported = new Map<number, number>()
 let byDealer: Record<Metric | 'visits', Map<string, Map<number, number[]>>> | null = null
 
@@ -122,6 +125,7 @@ export function forgetFigures(): void {
 
 /** How many dealers have reported their sales, for each month of a year. */
 function reportersIn(year: number): number[] {
+  /** For each month, the dealers that have reported sales. */
   const dealers = Array.from({ length: 12 }, () => new Set<string>())
   for (const row of page.SALES) {
     if (row.year === year) row.months.forEach((figure, i) => figure > 0 && dealers[i]!.add(row.dealer))
@@ -136,6 +140,7 @@ function reportersIn(year: number): number[] {
 function lastReportedMonth(year: number): number {
   const known = lastReported.get(year)
   if (known !== undefined) return known
+  /** For each month, how many dealers have reported it. */
   const months = reportersIn(year)
   const monthsBegun = months.findLastIndex(count => count > 0) + 1
   const peak = Math.max(...months, ...reportersIn(year - 1).slice(monthsBegun))
@@ -189,11 +194,13 @@ export const lastDataMonth = (year: number): number =>
     return months > last && inScope(row) ? months : last
   }, 0)
 
+/** Says that the running month has purchases already, and isn't counted. */
 export function partialWords(year: number, upto: number): string {
   const last = lastDataMonth(year)
   return upto && last > upto ? ` · ${MON[last - 1]} partial, left out` : ''
 }
 
+/** The months that are compared, in words: "Jan – Aug". */
 export function spanWords(upto: number): string {
   if (!upto) return 'so far'
   return upto === 12 ? 'full year' : upto === 1 ? 'Jan' : `Jan – ${MON[upto - 1]}`
@@ -206,6 +213,7 @@ const noFigures: readonly number[] = noMonths()
 
 function sumByDealer(): NonNullable<typeof byDealer> {
   const sums = { purchases: new Map(), revenue: new Map(), visits: new Map() } as NonNullable<typeof byDealer>
+  /** The twelve months of a row's dealer and year, to be added to. */
   const monthsIn = (figures: Map<string, Map<number, number[]>>, { dealer, year }: AnyRow): number[] => {
     let years = figures.get(dealer)
     if (!years) figures.set(dealer, (years = new Map<number, number[]>()))
@@ -241,6 +249,7 @@ type Sums = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isU
 export function addUp(rows: Sums[]): Sums {
   const isUnread = rows.some(row => row.isUnread)
   const isUnreadBefore = rows.some(row => row.isUnreadBefore)
+  /** `isPart`: whether some of the figures are missing, because documents were not read. */
   const sum = (of: 'ytd' | 'pytd' | 'prior' | 'visits', isPart: boolean) =>
     isPart && page.LIVE.isRead ? 0 : rows.reduce((total, row) => total + row[of], 0)
   return {
@@ -254,6 +263,7 @@ export function addUp(rows: Sums[]): Sums {
   }
 }
 
+/** `upto`: how many months are compared with those of the year before. */
 export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked {
   const monthsCompared = comparedTo(dealer.key, year, upto)
   const sums = {
@@ -273,6 +283,7 @@ export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked
   }
 }
 
+/** How the year compares with the one before; null if that isn't known, or if there was nothing in either. */
 export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>): Direction | null {
   const { ytd, pytd } = row
   if (isUnknown(row) || row.isAlone) return null
@@ -281,6 +292,7 @@ export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>
   return pytd > 0 ? 'lapsed' : null
 }
 
+/** Whether a row shows while the lists are narrowed, for instance to growing dealers. */
 export const dirPass = (row: Ranked): boolean => !chosen.direction || dirOf(row) === chosen.direction
 
 /** Says that a list shows only the growing dealers, for instance, and offers to show all. */

@@ -11,6 +11,7 @@ export type LiveStore = [string, string, string | null, [number, number[], (numb
 
 /** Tells for each territory whether most of its dealers are dealerships or independents. A new account there is taken for the same kind. */
 function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
+  /** For each territory, by how many dealers the independents outnumber the dealerships. */
   const balance = new Map<string | null, number>()
   for (const dealer of dealers) {
     const step = segmentOf(dealer) === 'independent' ? 1 : -1
@@ -23,7 +24,9 @@ function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
 export function mergeLive(stores: LiveStore[]): void {
   for (const [key, dealer] of page.DEALERS) if (dealer.isLiveOnly) page.DEALERS.delete(key)
 
+  /** The dealers by the ids of their accounts. */
   const byAccount = new Map<string, Dealer>()
+  /** The codes of territories on the old runsheets, by the territories' ids. */
   const codes = new Map<string, string>()
   for (const dealer of page.DEALERS.values()) {
     const { account_id, territory_id, terr } = dealer

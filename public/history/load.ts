@@ -23,6 +23,7 @@ async function readFullMonths(): Promise<typeof page.FULL_TO | undefined> {
   return data as typeof page.FULL_TO
 }
 
+/** Reads what stores bought on this system's own documents, and how many months can be compared. */
 async function readLive(withTest: boolean) {
   const months = client.rpc('rn_report_live_months', { p_with_test: withTest }, { get: true })
   const [{ data, error }, FULL_TO = page.FULL_TO] = await Promise.all([months, readFullMonths()])
@@ -119,11 +120,13 @@ async function readReach(role: Profile['role'] | undefined): Promise<typeof page
 /** Whether the history of every territory is open to this login. */
 async function readsEverywhere(role: Profile['role'] | undefined): Promise<boolean> {
   if (rnIsAdmin(role) || isOfStore(role)) return true
+  /** Either of these permissions opens the history of every territory. */
   const caps = ['report_all_territories', 'see_all_territories']
   const answers = await Promise.all(caps.map(cap => client.rpc('rn_can', { cap }, { get: true })))
   return answers.some(({ data }) => data === true)
 }
 
+/** Reads what dealers sold, the names that parts are reported under, and the corrected prices. */
 const readSales = (user: string) => Promise.all([readPart<Seller[]>('rv', user), readReportAs(), readCorrections()])
 
 /** Takes over what dealers sold, with the corrected prices and the names that parts are reported under. Answers whether the sales could be read. */

@@ -52,6 +52,7 @@ export const cleanPart = (part: string | null | undefined): string =>
 /** Whether this is a product line: several parts that are reported under one name. */
 export const isLine = (product: string): boolean => product.startsWith('as:')
 
+/** `reportAs`: the names that parts are reported under, by `cleanPart`. */
 function productKey(
   { product_code, product_name }: Pick<SalesRow, 'product_code' | 'product_name'>,
   reportAs: Map<string, string>,
@@ -67,6 +68,7 @@ export function productName(product: string, sales: SalesRow[]): string {
   return first?.product_name || first?.product_code || product
 }
 
+/** What a corrected price is for: a dealer's product in one year. `dealer`: the dealer's key, if it is known. */
 type Corrected = Pick<Correction, 'territory_code' | 'dealer_name' | 'product_code' | 'year'> & { dealer?: string }
 
 export const correctionKey = ({ dealer, territory_code, dealer_name, product_code, year }: Corrected): string =>

@@ -11,6 +11,7 @@ function takeCodes(buyers: Buyer[]): void {
   codes = new Map()
   const bySize = (a: unknown[], b: unknown[]) => a.length - b.length
   for (const [code, own] of [...grouped(buyers, ([terr]) => terr)].sort((a, b) => bySize(a[1], b[1]))) {
+    /** The id of the territory that most of the dealers with this code belong to now. */
     const [owner] = [...grouped(own, ([, territory_id]) => territory_id)].sort((a, b) => bySize(b[1], a[1]))[0]!
     if (code && owner) codes.set(owner, code)
   }
@@ -31,8 +32,10 @@ export function takePurchases(buyers: Buyer[]): void {
   takeCodes(buyers)
   page.DEALERS = new Map()
   page.PURCHASES = buyers.flatMap(buyer => {
+    /** `name`: as the old runsheets have it. `called`: the present name of the dealer's store. */
     const [code, territory_id, name, account_id, segment, manufacturer, dealer_group, months, visits, cost, called] =
       buyer
+    /** The last year that the old runsheets have for the dealer. */
     const sheetsTo = Math.floor(Math.max(...months) / 100)
     const facts = { territory_id, account_id, segment, manufacturer, dealer_group, sheetsTo }
     const terr = codeOf(code, territory_id)

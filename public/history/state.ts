@@ -39,6 +39,7 @@ export interface SalesRow extends YearRow {
   total: number
   /** What the dealer charged for one service, as the old runsheet has it; null if the runsheet doesn't say how many services there were. */
   price: number | null
+  /** How many services were sold, and what the goods for one cost the dealer. */
   units: number | null
   unit_cost: number | null
 }
@@ -46,7 +47,9 @@ export interface SalesRow extends YearRow {
 export interface Dealer {
   /** The territory's code, a "|", and the name as the old runsheets spell it. */
   key: string
+  /** The present name of the dealer's store or, without one, that on the old runsheets. */
   name: string
+  /** The code of the territory that looks after the dealer now. */
   terr: string | null
   territory_id: string | null
   /** The account that the dealer was matched with. */
@@ -64,6 +67,7 @@ export interface Dealer {
 
 export type Correction = Row<'rn_history_price_adjust'>
 export type ReportGroup = Row<'rn_report_groups'>
+/** An account whose own page this can be. */
 type Store = Pick<Row<'accounts'>, 'id' | 'name'>
 
 export const nothingRead = () => ({
@@ -81,8 +85,11 @@ export const nothingRead = () => ({
   /** The key of the dealer that was matched with the store shown. */
   MINE: null as string | null,
 
+  /** All territories of the distributor. */
   TERRS: [] as Territory[],
+  /** What dealers bought, a row for each dealer and year. */
   PURCHASES: [] as PurchaseRow[],
+  /** What dealers say they sold, a row for each dealer, product and year. */
   SALES: [] as SalesRow[],
   /** Whether what dealers sold was ever read, and why the last attempt failed. It is read after the first drawing. */
   SOLD: { isRead: false, error: null as string | null },
@@ -106,6 +113,7 @@ export const nothingRead = () => ({
   /** Whether test documents count. */
   WITH_TEST: false,
 
+  /** Groups of dealers that people have put together. */
   GROUPS: [] as ReportGroup[],
   /** The keys of the dealers in the chosen group, or of all that a store's login oversees. */
   MEMBERS: new Set<string>(),

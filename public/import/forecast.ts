@@ -4,6 +4,7 @@ import { toCents } from '../session/index.ts'
 import type { Member, Parsed } from './workbook/read.ts'
 import type { Spelled } from './workbook/spelling.ts'
 
+/** A product's price on a list, with its spiffs and the day from which they count. */
 export type InForce = Pick<
   Row<'rn_price_list_items'>,
   | 'price_list_id'
@@ -16,6 +17,7 @@ export type InForce = Pick<
   | 'incentive'
 >
 
+/** What an import would do to the prices. */
 export interface PricePlan {
   /** How many prices change, how many parts are new on a list, and how many prices stay as they are. */
   changed: number
@@ -36,6 +38,7 @@ export function eqNum(a: Amount, b: Amount): boolean {
   return cents(a) === cents(b)
 }
 
+/** A price with its spiffs, as it would be after the import; null for a blank. */
 type MemberAfter = Record<keyof Member, number | null>
 
 /** A product's price and spiffs on a list after the import. What the workbook doesn't say, or nobody can read, stays as it is. */
@@ -70,6 +73,7 @@ export function bySpelling(products: (Spelled & { id: string })[]): Map<string, 
   return ids
 }
 
+/** What an import would do to the prices. `lists`, `products` and `prices` are those that the database has now. */
 export function forecast(
   parsed: Parsed,
   lists: { id: string; name: string }[],
@@ -87,8 +91,10 @@ export function forecast(
       // A price on the tab "OEM Master" replaces the one on the list. So does a blank there, if it has an incentive beside it.
       const oem = parsed.withPricing ? parsed.oem.get(part) : undefined
       const isCorporate = oem && (oem.price !== null || typeof oem.incentive === 'number')
+      /** The price after the import: null if the workbook has a blank there. */
       const next = isCorporate ? oem.price : member.price
       if (next === null && (price?.price ?? null) !== null) plan.ended.push(`${part} (${name})`)
+      /** Each incentive as the workbook says it, and as it is now. */
       const incentives = [
         [member.advi, price?.advisor_spiff],
         [member.tech, price?.tech_spiff],

@@ -3,6 +3,7 @@
 import { isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client } from '../page/index.ts'
 
+/** Answers an error if the device has answered with an older copy. */
 async function onlyLive<A extends ReadResult>(reading: Promise<A>): Promise<A> {
   const answer = await reading
   return answer.error || isLive(answer) ? answer : { ...answer, error: { message: NO_SIGNAL } }
@@ -19,6 +20,7 @@ export const readLists = (distributor: string) =>
 
 const readSpelled = () => client.from('rn_products').select('id, part_no, part_short, description, oem')
 
+/** Reads the part numbers of the catalogue, and what is needed to recognize a part that is spelled otherwise. */
 export const readSpellings = (distributor: string) =>
   onlyLive(rnFetchAll(() => readSpelled().eq('distributor_id', distributor).order('part_no')))
 

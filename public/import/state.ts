@@ -21,10 +21,13 @@ export const page = {
    * for them.
    */
   UNTAGS: false,
+  /** The workbook's tabs, with what the import makes of each. */
   TABS: [] as Tab[],
+  /** The names of the price lists that the database has. */
   LISTS_ON_FILE: [] as string[],
   /** What "Apply" writes. */
   PARSED: null as Parsed | null,
+  /** What "Apply" would do to the prices; null if there is nothing to tell. */
   PRICE_PLAN: null as PricePlan | null,
   /** The prices in force on a day, read once for a file and a day: there are tens of thousands. */
   IN_FORCE: null as { day: string; prices: InForce[] } | null,

@@ -30,6 +30,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const letterhead = distributor_id && loadLetterhead(distributor_id)
   // The list is requested before it is known whether the address names a real territory.
   if (territoryId) listRead.begin(territoryId)
+  /** Whether the territory is another rep's, so that this login can't see its documents. */
   const isBarred = territoryId ? isOthersTerritory(territoryId, me) : false
   const documentId = rnParam('i')
   if (documentId) paperRead.begin(documentId)

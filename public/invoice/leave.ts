@@ -33,7 +33,9 @@ export function goBack(): void {
   else backToList()
 }
 
+/** The address to which `doneWithCall` leads. */
 function doneUrl({ visit_id, account_id, territory_id }: Doc): string {
+  /** Whether the document belongs to the call that the rep came from. */
   const isSameCall = !page.ORIGIN_SPENT && visit_id === page.ARRIVED_VISIT_ID
   return (isSameCall && rnReturnUrl()) || `accounts.html?t=${page.TERR?.id ?? territory_id}&a=${account_id}`
 }
@@ -46,6 +48,7 @@ export async function doneWithCall(): Promise<void> {
   const doc = page.SHOWING!
   const { data } = await readCall(doc)
   if (page.SHOWING?.id !== doc.id) return
+  /** How many documents of the call are not finished. */
   const open = data?.filter(one => !rnVoid(one) && !rnCompleted(one)).length ?? 0
   const words = !open
     ? 'All of that call’s paper is settled.'

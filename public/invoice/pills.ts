@@ -1,6 +1,7 @@
 // Draws a document's status as a colored label. Gold is still in work, green is settled or committed, and red is void.
 import { html, type Markup } from '../theme/index.ts'
 
+/** The color and the tooltip of the label, by the document's status. */
 const pills: Record<string, [tone: string, title?: string]> = {
   draft: ['gold', 'Being built — Submit commits it'],
   ordered: ['gold', 'Committed to the warehouse to be pulled — the van never moves'],

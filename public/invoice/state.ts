@@ -4,6 +4,7 @@ import { changes, views, type Distributor } from '../page/index.ts'
 import type { PaidWith } from '../paper/index.ts'
 import { rnParam, rnPayWeek, type Profile } from '../session/index.ts'
 
+/** A document: an invoice, an OEM slip or a credit memo. */
 export type Doc = Row<'rn_invoices'>
 export type Line = Row<'rn_invoice_lines'>
 
@@ -11,6 +12,7 @@ export type Line = Row<'rn_invoice_lines'>
 export const LIST_COLUMNS = `id, document_no, kind, status, doc_date, created_at, week_ending, territory_id, account_id, account_name,
   invoice_total, line_count, unpriced_lines, visit_id, signed_at, signed_on_paper, delivered_at`
 
+/** A document as the list has it. */
 export type ListRow = Pick<
   Row<'rn_invoice_summary'>,
   | 'id'
@@ -37,9 +39,11 @@ const visitPage = (address: string | null) => (/^visit\.html(\?[^#]*)?$/.test(ad
 
 export const page = {
   ME: null as Partial<Profile> | null,
+  /** The territory whose documents are listed. */
   TERR: null as { id: string; name: string } | null,
   /** Another rep covers the territory: this login can't see its documents. */
   IS_OTHERS: false,
+  /** The documents of the territory, for the list. */
   ROWS: [] as ListRow[],
   /** Why the list could not be read again; `ROWS` are then those of the last time. */
   UNREAD: '',
@@ -48,6 +52,7 @@ export const page = {
 
   /** The document on screen; nothing while the list shows. */
   SHOWING: null as (Doc & PaidWith) | null,
+  /** The lines of the document on screen. */
   LINES: [] as Line[],
   /** The answer that the document came with: it also has the call's other documents, the store and what is missing on the van. */
   PAPER: null as PaperView | null,
@@ -57,6 +62,7 @@ export const page = {
   /** The document that the address named when the page was loaded, and the id of its call once that is known. */
   ARRIVED_I: rnParam('i'),
   ARRIVED_VISIT_ID: undefined as string | null | undefined,
+  /** If the rep came from a call on the Visits page: its address. The button Back leads there. */
   ARRIVED_VISIT: visitPage(rnParam('v')),
   /**
    * Whether the rep has gone to the list since the page was loaded. Until then, the document `ARRIVED_I` leads back to the page where its call was

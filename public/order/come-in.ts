@@ -20,6 +20,7 @@ function drawSubtitle(): void {
 
 export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
   rnNav('app.html', role, null, territory_id)
+  // The page that the links Home and Back lead to.
   const home = worksInWarehouse() ? 'warehouse.html' : 'app.html?v=orginv'
   draw($('crumb'), html`<a href="${home}">Home</a> › Stock order`)
   const [mayBuild, territories, warehouse] = await Promise.all([

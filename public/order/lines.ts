@@ -13,6 +13,10 @@ export interface Demand {
   case_qty: number | null
 }
 
+/**
+ * A part that no van carries, ordered for one store. `status`: `requested` until it is approved, `fulfilled` once the warehouse has set the goods
+ * aside.
+ */
 export interface SpecialOrder {
   id: string
   product_id: string | null
@@ -24,7 +28,9 @@ export interface SpecialOrder {
   needed_by: string | null
 }
 
+/** A part on the stock order, for all territories together. */
 export interface OrderLine {
+  /** The same for every spelling of the part's number (`rnKeyOf`). */
   key: string
   part_no: string
   description: string
@@ -57,6 +63,7 @@ export interface OrderLine {
   order: string
 }
 
+/** What the order is computed from. */
 export interface OrderInputs {
   /** Each territory with three lists of what it needs: until the end of the first, the second and the third week. */
   territories: { name: string; windows: Demand[][] }[]
@@ -86,6 +93,7 @@ function lacking({ committed, forecast, on_hand }: Demand): number {
 export const partOf = ({ product_id, part_no }: SpecialOrder): string =>
   RN_CANON_ROWS?.find(({ id }) => id === product_id)?.part_no ?? part_no
 
+/** Sorts part numbers as people do: P9 comes before P10. */
 const byPart = new Intl.Collator('en', { numeric: true })
 
 /** The lines of the order. A typed quantity stays as long as somebody needs the part, or not everything could be read. */
@@ -94,8 +102,10 @@ export function orderLines(
   weeks: Week[],
   typed: OrderLine[],
 ): OrderLine[] {
+  // By the part's key (`rnKeyOf`).
   const lines = new Map<string, OrderLine>()
 
+  /** Answers the part's line, and makes one if there is none yet. */
   function lineOf(part: string, description: string | null, case_qty: number | null = null): OrderLine {
     const [key, product] = [rnKeyOf(part), rnCanonRow(part)]
     const line = lines.get(key) ?? {
@@ -123,6 +133,7 @@ export function orderLines(
   }
 
   for (const { name, windows } of territories) {
+    // What the territory lacks of each part, by its number: until the end of the first, the second and the third week.
     const needs = windows.map(rows => new Map(rows.map(row => [row.part_no, lacking(row)])))
     for (const { part_no, description, case_qty } of windows[2]!) {
       const [first, second, third] = needs.map(need => need.get(part_no) ?? 0) as [number, number, number]
@@ -144,6 +155,7 @@ export function orderLines(
   }
   if (!isWhole) for (const { part_no, description, cq } of typed) lineOf(part_no, description, cq)
 
+  // The quantities that somebody has typed, as text, by the part's key.
   const typedOrders = new Map(typed.map(line => [rnKeyOf(line.part_no), line.order]))
   for (const line of lines.values()) {
     // If more units are set aside than the warehouse holds, `unclaimed` is negative, and the missing ones are bought, too. Where nobody has counted a

@@ -12,6 +12,7 @@ import { loadOpen } from './waiting.ts'
 /** The name under which `unanswered` keeps an order of this login that got no answer. */
 const actName = () => `order ${page.ME!.id}`
 
+/** How many units the lines have together, as text. */
 const unitsOf = (lines: { qty: number }[]) => tidy(toThousandth(lines.reduce((sum, { qty }) => sum + qty, 0)))
 
 /** The lines to buy, as the database takes them. */
@@ -22,6 +23,7 @@ const linesToBuy = () =>
     qty: toThousandth(ordered(line)),
   }))
 
+/** Says that an order was placed, and takes the special orders that it buys (`specialsBought`, their ids) off the page's list. */
 function sayPlaced(how: string, lines: { qty: number }[], specialsBought: string[], remark = ''): void {
   // These special orders are bought now. A second order from the same table must not buy them again.
   page.SOS = page.SOS.filter(({ id }) => !specialsBought.includes(id))
@@ -54,6 +56,7 @@ async function wasPlacedBefore(): Promise<boolean> {
   if (unread || !lines.data.length) return !!unread
   unanswered.answered(actName())
   page.WAITING?.push(id)
+  // The lines of the placed order, and those that the page shows now.
   const onFile = lines.data.map(({ part_no, qty_requested }) => ({ part_no, qty: Number(qty_requested) }))
   const shown = linesToBuy().map(({ part_no, qty }) => ({ part_no, qty }))
   const specials = specialsOnIt.data!.map(special => special.id)

@@ -6,9 +6,11 @@ import { weeks } from './weeks.ts'
 
 export const page = {
   ME: null as Partial<Profile> | null,
+  /** All territories that the order is for. */
   TERRS: [] as { id: string; name: string }[],
   /** The warehouse; null if none is set up. */
   WH: null as { id: string; name: string } | null,
+  /** The three weeks that the order has to cover. */
   WEEKS: weeks(),
 
   /** Sorted by part number. */

@@ -7,10 +7,11 @@ import { page, pctNow, wirePadding, worksInWarehouse } from './state.ts'
 import { render } from './table.ts'
 import { weeks } from './weeks.ts'
 
-/** Parts that somebody has taken off the order while a new suggestion was being computed. The new suggestion leaves them out. */
+/** The keys of parts that somebody has taken off the order while a new suggestion was being computed. The new suggestion leaves them out. */
 const takenOff = new Set<string>()
 export const noteTakenOff = (key: string): void => void takenOff.add(key)
 
+/** Reads what the warehouse holds of each part, by the part's key (`rnKeyOf`). */
 async function readShelf() {
   const shelf = new Map<string, number>()
   if (!page.WH) return { shelf, error: null }
@@ -21,12 +22,14 @@ async function readShelf() {
   return { shelf, error: null }
 }
 
+/** Reads all that the order is computed from. `stop`: where the slider stands, with its name and its factor (`times`). */
 async function readNeeds() {
   takenOff.clear()
   tell('orderMsg', 'Asking every territory…', 'busy')
   const [stop, nextWeeks] = [pctNow(), weeks()]
   // The calls ahead are planned first: without them, nobody would seem to need anything.
   await Promise.all(page.TERRS.map(({ id }) => planAhead(id)))
+  // For each territory: what it needs until the end of the first, the second and the third week.
   const suggestions = Promise.all(
     page.TERRS.map(async ({ id, name }) => {
       const answers = await Promise.all(

@@ -5,7 +5,7 @@ import { $, draw, html, type Markup } from '../theme/index.ts'
 import { casesIn, ordered, type OrderLine, type SpecialOrder } from './lines.ts'
 import { page } from './state.ts'
 
-/** The parts whose list of territories and weeks is open. */
+/** The keys of the parts whose list of territories and weeks is open. */
 export const OPENWHY = new Set<string>()
 
 /** Rounds to one decimal; blank for 0. */
@@ -88,6 +88,7 @@ export function totals(): void {
   $<HTMLButtonElement>('orderPlace').disabled = page.isPlacing || !lines.length
 }
 
+/** The table's row of a line; null while the search box hides the line. */
 export const rowOf = ({ key }: OrderLine): HTMLElement | null =>
   $('orderRows').querySelector(`[data-id="${CSS.escape(key)}"]`)
 

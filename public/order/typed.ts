@@ -33,6 +33,7 @@ function onPress({ target }: Event): void {
   const line = lineAt(target)
   const button = (target as Element).closest('button')
   if (!line || !button) return
+  // The quantity that a button for whole cases sets. Other buttons have none.
   const qty = button.dataset.rnCase
   if (qty) {
     if (!Number(qty)) return takeOff(line)

@@ -4,6 +4,7 @@ import { tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
 
+/** For instance "09/23/2025, 3:20 PM". */
 const momentText = (instant: string) =>
   new Date(instant).toLocaleString('en-US', {
     month: '2-digit',
@@ -16,12 +17,14 @@ const momentText = (instant: string) =>
 /** The names of those who placed the orders, by their ids. They aren't read from profiles, because this login may not see everybody's. */
 const placerNames = new Map<string, string | null>()
 
+/** Blank until the name was read; a dash if there is none. */
 const nameOf = (id: string | null) => (id && !placerNames.has(id) ? '' : placerNames.get(id ?? '') || '—')
 
 const row = ({ created_at, created_by, lines, units, specials, notes }: StockOrder): Markup => html`<tr>
   <td class="nowrap">${momentText(created_at)}</td><td>${nameOf(created_by)}</td><td class="n">${lines}</td><td class="n">${tidy(units)}</td>
   <td class="n below" ${!!specials && html`data-label="Special orders"`}>${specials || ''}</td><td class="below">${notes}</td></tr>`
 
+/** The stock orders that are placed and haven't arrived. */
 let waitingOrders: StockOrder[] = []
 const drawWaiting = () => draw($('openRows'), html`${waitingOrders.map(row)}`)
 

@@ -2,6 +2,7 @@
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, element, html, type Markup } from '../theme/index.ts'
 
+/** One of the answers. `words` are on its button, and `answer` is what the caller gets. */
 export interface Choice<Answer extends string> {
   answer: Answer
   words: string

@@ -7,6 +7,7 @@ export interface Changes<What extends string> {
   changed: (...what: What[]) => Promise<void>
 }
 
+/** Makes the two functions for one page. `What`: the parts of its record. */
 export function changes<What extends string>(): Changes<What> {
   const registered: { what: What[]; draw: () => unknown }[] = []
   return {

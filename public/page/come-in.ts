@@ -17,6 +17,7 @@ import { html, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { noAccess, startLater } from './start.ts'
 
+/** The role of a login, as its profile names it. */
 type Role = string | null | undefined
 
 /** Whether the person works at a store. */
@@ -94,6 +95,7 @@ export const sayNotYours = (name: string, done: string, page: string): void =>
 export const whyAsked = (role: Role, wanted: string | null | undefined): Reason =>
   wanted ? 'lost' : rnLevel(role) === 'distributor' ? 'above' : 'loose'
 
+/** How a page asks which territory to show. */
 interface TerritoryQuestion {
   /** The page's own file, which opens again with the territory that was picked. */
   page: string
@@ -123,6 +125,7 @@ export async function settleTerritory(
 
 /** The territories of a page that shows either one of them or all. */
 interface Scope {
+  /** All territories of the distributor. */
   TERRS: Territory[]
   /** The territories that this login works. */
   MYTERRS: Territory[]

@@ -3,6 +3,7 @@ import { tidy } from '../session/index.ts'
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { rememberFocus } from './focus.ts'
 
+/** How a message looks: as an error, as a success, or as something that is still going on. */
 export type Tone = 'bad' | 'ok' | 'busy'
 
 /** Writes a message line, as an error unless `tone` says otherwise. */
@@ -19,6 +20,7 @@ export function tellSum(id: string, sum: number, one: string, many = `${one}s`):
 }
 
 export const boxOf = (id: string): HTMLInputElement => $<HTMLInputElement>(id)
+/** What is typed in a box, without blanks around it. */
 export const typedIn = (id: string): string => boxOf(id).value.trim()
 
 /** The number in a box; null when it is blank or no number. Blank is not zero. */

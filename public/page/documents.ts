@@ -41,6 +41,7 @@ export function manyMachinesWarning(machines: { qty: number }[]): string {
 /** Marks what a document lacks, for somebody about to complete it. They may go on all the same. */
 export const missingMark = (words: string): Markup => html`<span class="gold">${words}</span>`
 
+/** Who has signed and how, in words. What is missing is marked. */
 export function signedBy({
   received_by,
   signed_on_paper,

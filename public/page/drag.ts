@@ -34,6 +34,7 @@ export function uncoveredWindow(): DOMRect {
   return new DOMRect(0, head, innerWidth, innerHeight - head)
 }
 
+/** Scrolls an element if the pointer is near its edge. Answers whether it has moved. */
 function scroll(host: Element, at: Point, trail: Point, ms: number): boolean {
   const uncovered = uncoveredWindow()
   const { left, right, top, bottom } = host === document.scrollingElement ? uncovered : host.getBoundingClientRect()
@@ -47,6 +48,7 @@ function scroll(host: Element, at: Point, trail: Point, ms: number): boolean {
 
 /** Follows a pointer that is down until it is lifted. */
 export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }: DragOptions): void {
+  // All that may scroll during the drag.
   const hosts = [...scrollers, document.scrollingElement!]
   let at = { x: start.clientX, y: start.clientY }
   let trail = at

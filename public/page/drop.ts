@@ -3,6 +3,7 @@
 /** Hidden files and lock files, which programs leave among people's own. */
 const isHiddenFile = ({ name }: { name: string }) => /^(\.|~\$)/.test(name)
 
+/** The files and folders in a dropped folder. */
 const entriesIn = (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> => {
   const reader = folder.createReader()
   // The browser lists a folder in batches; an empty batch is the end.
@@ -18,6 +19,7 @@ const foldersByFile = new WeakMap<File, string[]>()
 /** The names of the folders that a file was dropped in, the innermost first. */
 export const foldersOf = (file: File): string[] => foldersByFile.get(file) ?? []
 
+/** The files of a dropped file or folder. `parents`: the folders around it, the innermost first. */
 async function filesIn(entry: FileSystemEntry, parents: string[] = []): Promise<File[]> {
   if (entry.isFile) {
     const file = await new Promise<File>((done, failed) => (entry as FileSystemFileEntry).file(done, failed))
@@ -37,6 +39,7 @@ async function droppedFiles({ items, files }: DataTransfer): Promise<File[]> {
   return (await Promise.all(entries.map(entry => filesIn(entry)))).flat()
 }
 
+/** Hands files over to `take` when they are dropped on `area`, or chosen after a click on it. `picker`: the file box that the click opens. */
 export function acceptFiles(area: HTMLElement, picker: HTMLInputElement, take: (files: File[]) => unknown): void {
   const handOver = (files: File[]) => {
     if (files.length) take(files)

@@ -1,6 +1,7 @@
 // Keeps the keyboard's place when an act takes the focus away. Otherwise the next Tab would start at the top of the page, or the next key would press
 // a button that nobody has gone to.
 
+/** The heading of the view that shows; none while that view is locked. */
 const shownHeading = () =>
   [...document.querySelectorAll<HTMLElement>('.wrap h1')].find(one => one.checkVisibility() && !one.closest('[inert]'))
 

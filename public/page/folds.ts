@@ -9,6 +9,7 @@ export interface FoldHeading {
   note: string
   /** What under the heading still waits for somebody: “2 unsigned”. */
   waits?: string | false
+  /** How many columns the table has. */
   columns: number
   /** How far the heading is indented. */
   depth?: number

@@ -95,6 +95,7 @@ interface FormSave<Name extends keyof Tables> {
   table: Name
   /** Finds the row in the table. If there is none, one is made. */
   key: Partial<Insert<Name>>
+  /** What the controls hold now, by their names. */
   typed: Record<string, Value>
   /** Turns what the controls hold into columns. It is called for what is typed now, and for what the form was filled with. */
   columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
@@ -139,6 +140,7 @@ export const isAnyTyped = (): boolean =>
     return value !== (typeof value === 'boolean' ? box.checked : box.value)
   })
 
+/** The texts in these controls, by their names. */
 export const readForm = (form: string, names: string[]): Record<string, string> =>
   Object.fromEntries(names.map(name => [name, control(form, name).value]))
 

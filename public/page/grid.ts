@@ -15,6 +15,7 @@ interface GridOptions {
   onDone?: (box: HTMLInputElement) => void
 }
 
+/** Whether a box is for a number. */
 const isFigure = (box: HTMLInputElement) => box.matches('.num')
 
 function goTo(box: HTMLInputElement): void {

@@ -2,7 +2,9 @@
 import { rnTrueNow, type Row, type Signature } from '../data/index.ts'
 import { rnBookedWeek, rnToday } from '../session/index.ts'
 
+/** When and by whom the document was handed over before; null if it never was. */
 type EarlierHandover = Pick<Row<'rn_invoices'>, 'delivered_at' | 'delivered_by'>
+/** What is saved on the document: when and by whom it was handed over, its day, and the week in which it counts. */
 type Handover = NonNullable<Signature['submit']>
 
 /** Handovers that were sent and had no answer, by the id of the signature or of the document. Pressing again sends the same one. */

@@ -7,6 +7,7 @@ import type { Tone } from './controls.ts'
 
 export type TakenPayment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
+/** For instance “$120.00 (check 1045)”. */
 const paymentWords = ({ amount, method, reference }: TakenPayment): string =>
   `${money(amount)} (${[spokenWay(method), reference].filter(Boolean).join(' ')})`
 
@@ -32,11 +33,13 @@ export const takenBeforeWords = (payments: TakenPayment[], over: [invoice: strin
         .join('')}`
     : ''
 
+/** What to tell the person, and how it looks. */
 type Message = [words: string, tone: Tone]
 
 /** Asks whether the money that was taken on these void documents was kept. Answers a message that says what becomes of it. */
 export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Message> {
   const sum = money(totOf(waiting, 'amount'))
+  // The numbers of the void documents.
   const papers = [...new Set(waiting.map(({ document_no }) => document_no!))]
   const wasNotKept = await rnConfirm(
     `Was the ${sum} kept?\n\nTaken on ${withAnd(papers)}, now void: ${waiting.map(paymentWords).join(', ')}.\n\n` +

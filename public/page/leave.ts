@@ -13,9 +13,11 @@ interface LeaveGuard {
 /** Set when the person has decided to leave, so that the browser doesn't ask once more. */
 let isLeaving = false
 
+/** One function for each guard of the page: whether there is unsaved work. */
 const dirtyChecks: (() => boolean)[] = []
 export const hasUnsavedWork = (): boolean => dirtyChecks.some(isDirty => isDirty())
 
+/** Has the page ask before its unsaved work is left. */
 export function guardUnsavedWork({
   isDirty: isPageDirty,
   ask,
@@ -33,6 +35,7 @@ export function guardUnsavedWork({
     })
   })
 
+  /** Asks, and follows the link if the person agrees. */
   async function follow(link: HTMLAnchorElement): Promise<void> {
     isLeaving = await ask!()
     if (isLeaving) go(link)

@@ -2,6 +2,7 @@
 import type { Row } from '../data/index.ts'
 import { client } from './client.ts'
 
+/** The distributor's settings and name. `isUnread`: some of them could not be read. */
 export type Distributor = Partial<Row<'rn_distributor_settings'>> & { name?: string | null; isUnread?: boolean }
 
 /** Every page reads the distributor through this function: without signal the device's copy is found only by the very same request. */

@@ -10,6 +10,7 @@ const stops = [
   { name: 'Heavy', times: 1.5 },
   { name: 'Loaded', times: 2 },
 ]
+/** The stop that is chosen at first, by its number. */
 const normalStop = 1
 
 /** `slider` is the slider's id, and `<slider>Name` that of the words beside it. The device keeps the choice under `key`. */

@@ -1,6 +1,7 @@
 // Reads that may be asked for again at any time, also while one is under way.
 import { whenIdle } from '../theme/index.ts'
 
+/** A read of which only the latest answer is drawn. */
 export interface NewestRead<Given extends unknown[]> {
   (...given: Given): Promise<void>
   /** Reads again when the signal is back, for a caller that can't tell whether what was read still holds. */
@@ -19,6 +20,7 @@ export function newest<Given extends unknown[], Read>(
 ): NewestRead<Given> {
   let readsBegun = 0
   let lastRead = Promise.resolve()
+  // What was asked for when a read failed: it is read again once there is signal.
   let toRepeat: Given | null = null
   let timesOutdated = 0
   let timesOnline = 0
@@ -51,11 +53,14 @@ export function newest<Given extends unknown[], Read>(
   })
 }
 
+/** A read whose request can be sent ahead. */
 interface EarlyRead<Given extends unknown[], Read> {
   (...given: Given): Promise<Read>
+  /** Sends the request ahead. */
   begin: (...given: Given) => void
   /** The answer that is on its way, for another read that depends on it. */
   begun: () => Promise<Read> | undefined
+  /** Drops the answer that is on its way: the next call reads again. */
   forget: () => void
 }
 
@@ -66,6 +71,7 @@ interface EarlyRead<Given extends unknown[], Read> {
 export function early<Given extends (string | null)[], Read>(
   read: (...given: Given) => Promise<Read>,
 ): EarlyRead<Given, Read> {
+  // The request that was sent ahead and is not used yet. `what`: its arguments, as one text.
   let begun: { what: string; answer: Promise<Read> } | null = null
   const ask = (...given: Given) => {
     const was = begun

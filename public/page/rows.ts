@@ -3,6 +3,7 @@
 import { $, draw, html, type Markup } from '../theme/index.ts'
 
 export interface LongList<T> {
+  /** Fills the list with these rows, drawn by `markup`. */
   showRows: (found: T[], markup: (row: T) => Markup) => void
   /** Draws one row again, or takes it off. The others keep their place and order. */
   redraw: (row: T, stays: boolean) => void
@@ -12,6 +13,7 @@ export interface LongList<T> {
   rowWith: (id: string | undefined) => HTMLElement | null
   /** Where a row begins and ends, seen from the top of the window; it need not be drawn. */
   edgesOf: (id: string | undefined) => { top: number; bottom: number } | null
+  /** Draws rows as the list is scrolled or gets another width. Call it once. */
   wireRows: () => void
 }
 
@@ -106,6 +108,7 @@ export function longList<T extends { id: string }>(
 
   /** Answers a function that scrolls the row `seen` back to where it was, once the rows above it have turned out higher or lower than expected. */
   function holdPlace(seen: number): () => void {
+    // How far the page is scrolled past the beginning of that row.
     const wanted = scroller().scrollTop - offsetOf(seen)
     return () => {
       const moved = wanted + offsetOf(seen) - scroller().scrollTop

@@ -6,6 +6,7 @@ import { rnConfirm } from '../theme/index.ts'
 import { client } from './client.ts'
 import { tell } from './controls.ts'
 
+/** The columns of a signature: the drawing, or a note that the printed copy was signed. */
 type InkToSave = { signature: string } | { signed_on_paper: true }
 
 export interface SignBox {
@@ -26,6 +27,7 @@ export interface SignBox {
   mayLeave: typeof mayLeave
 }
 
+/** A document to sign. `product_kind`: whether a product invoice is for parts (`product`), for machines (`equipment`) or for promotion (`promo`). */
 interface PricedPaper {
   kind?: string
   product_kind?: string | null
@@ -53,6 +55,7 @@ export async function maySignUnpriced(papers: PricedPaper[], way = '', where = '
   )
 }
 
+/** Wires the pad, the names and the message in a dialog (`root`). `unsignedWords`: the message if nothing is drawn. */
 export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'): SignBox {
   const part = <E extends HTMLElement>(selector: string) => root.querySelector<E>(selector)!
   const pad = rnSignPad(part<HTMLCanvasElement>('.signpad'))
@@ -61,6 +64,7 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
     part('[data-signers]'),
     part('.box > .msg'),
   ]
+  // Counts the requests for names: only the answer to the last one is shown.
   let lastOffer = 0
   part('[data-wipe]').addEventListener('click', pad.wipe)
 
@@ -74,6 +78,7 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
     people.hidden = false
   }
 
+  // Whether a save of this signature got no answer.
   let hadNoAnswer = false
   const mayDiscard = async () =>
     !pad.isInked() ||

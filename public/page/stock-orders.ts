@@ -3,6 +3,7 @@ import { rnFetchAll } from '../data/index.ts'
 import { toThousandth } from '../session/index.ts'
 import { client } from './client.ts'
 
+/** A stock order that has not arrived yet. */
 export type StockOrder = Awaited<ReturnType<typeof readStockOrders>>['orders'][number]
 
 /**

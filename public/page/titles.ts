@@ -4,6 +4,7 @@ import { afterPaint } from '../theme/index.ts'
 export function titleByView(): void {
   const pageTitle = document.title
   const views = [...document.querySelectorAll('.view')]
+  // The view that showed when the title was last set.
   let shownView: Element | undefined
 
   function update(): void {

@@ -13,6 +13,7 @@ interface Unwanted {
   distributor_id: string
 }
 
+/** The request to close one special order. `status`: `requested`, or `approved` if it needed no approval. */
 export interface TurnDown {
   special_order_id: string
   status: string
@@ -53,6 +54,7 @@ export async function turnDown(
       .select('special_order_id, status, requested_at')
       .in('special_order_id', ids)
       .in('status', ['requested', 'approved'])
+    // The ids of the special orders that are turned down already.
     const turnedDown = new Set(existing.data?.map(({ special_order_id }) => special_order_id))
     const rest = ids.filter(id => !turnedDown.has(id))
     if (turnedDown.size) answer = rest.length ? await request(rest) : existing

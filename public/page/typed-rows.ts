@@ -1,6 +1,7 @@
 // Redraws tables while somebody types in them: the box in use stays the same element, with its caret and its keypad.
 import { assign, draw, type Markup } from '../theme/index.ts'
 
+/** Makes a cell look like the newly drawn one (`next`). A box in it stays the same element. */
 function patchCell(cell: Element, next: Element): void {
   const [box, nextBox] = [cell.querySelector('input'), next.querySelector('input')]
   cell.className = next.className
@@ -26,6 +27,7 @@ function pathTo(box: Element, host: Element): string {
 
 /** Replaces everything in `old` but the box and its parents by what is in `next`. */
 function replaceAround(old: Element, next: Element, box: Element, newBox: Element): void {
+  // The child of `old` in which the box is, and the one of `next` in its place.
   const [inner, counterpart] = [old, next].map((host, i) =>
     [...host.children].find(one => one.contains([box, newBox][i]!))!,
   )

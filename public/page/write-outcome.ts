@@ -1,6 +1,7 @@
 // What became of a write. Rows that a login may not change are skipped without an error, so only rows that come back were written.
 import { isLive, NOT_ALLOWED, tellsOutcome } from '../data/index.ts'
 
+/** The answer to a write. `data`: the rows that were written. */
 interface Answer {
   data: unknown[] | null
   error: { message: string; code?: string } | null

@@ -40,7 +40,7 @@ function fixColumns({ tHead, offsetWidth }: HTMLTableElement): void {
   for (const [i, { style }] of cells.entries()) style.width = `${shares[i]!.toFixed(2)}%`
 }
 
-/** Breaks each document that takes several sheets. Its first sheet says how many there are. */
+/** Breaks each document that takes several sheets. Its first sheet says how many there are. `room`: the height of a sheet, in pixels. */
 export function breakSheets(paper: HTMLElement, room = height): void {
   const offscreen = document.createElement('div')
   offscreen.style.cssText = `position: absolute; top: 0; left: -9999px; width: ${width}px`
@@ -50,6 +50,7 @@ export function breakSheets(paper: HTMLElement, room = height): void {
     const [table] = tablesOf(sheet)
     if (!table) continue
     const { dataset } = sheet.querySelector<HTMLElement>('.docfields')!
+    /** Where the present sheet begins on the page, in pixels. */
     let { top } = sheet.getBoundingClientRect()
     const isOver = (part: Element) => part.getBoundingClientRect().bottom - top > room
     delete dataset.sheets
@@ -91,6 +92,7 @@ export function breakShown(sheets: Element[]): void {
   // An iPad prints within margins of its own, and takes the window's height for the paper's.
   if (isApple()) document.documentElement.style.setProperty('--paper', '9.2in')
   sheets.forEach(joinTables)
+  /** A copy of the documents, which is measured and broken in place of those on the screen. */
   const paper = element(html`<div class="rnPdf"></div>`)
   paper.append(
     ...sheets.map(sheet => {
@@ -107,6 +109,7 @@ export function breakShown(sheets: Element[]): void {
   }
   breakSheets(paper, isApple() ? height * 0.88 : height)
   for (const [i, sheet] of sheets.entries()) {
+    /** The tables in the copy, one for each sheet. */
     const broken = tablesOf(paper.children[i]!)
     const [table] = tablesOf(sheet)
     if (broken.length > 1) table!.tHead!.replaceWith(broken[0]!.tHead!)

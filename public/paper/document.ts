@@ -5,9 +5,11 @@ import type { PayMethod } from '../session/index.ts'
 type Text = string | null | undefined
 type Figure = number | string | null | undefined
 
+/** A document as it prints, without its lines. */
 export interface PaperDocument {
   /** `product`, `oem`, `credit`; `agreement` and `return` for equipment. */
   kind?: Text
+  /** `ordered` for a delivery. */
   status?: Text
   document_no?: Text
   doc_date?: Text
@@ -15,6 +17,7 @@ export interface PaperDocument {
   delivered_by_name?: Text
   voided_at?: Text
   customer_no?: Text
+  /** The store's own number for its order. */
   customer_po?: Text
   salesperson?: Text
   bill_to_name?: Text
@@ -43,6 +46,7 @@ export interface PaperDocument {
   terms_body?: Text
   /** Missing where payments weren't read. That doesn't mean that there are none. */
   payments?: PaperPayment[]
+  /** How the document is paid; `net30` if the store is billed on terms. */
   pay_method?: PayMethod
 }
 
@@ -61,6 +65,7 @@ export interface PaperLine {
   /** What was ordered, where less went out. */
   qty_asked?: Figure
   unit_price?: Figure
+  /** What is billed for incentives on each unit, on top of `unit_price`. */
   unit_incentive?: Figure
   amount?: Figure
   serials?: Text[] | null
@@ -76,6 +81,6 @@ export interface PaperLine {
 export interface PaperOptions {
   /** For a reader who may not see prices. */
   priceless?: boolean
-  /** Draws an order that is no document yet. */
+  /** Draws an order that is no document yet. `rep`: the name of the rep who takes the order. */
   order?: { heading: string; note?: Text; rep?: Text }
 }

@@ -15,6 +15,7 @@ export interface Letterhead {
   phone?: Text
   /** An image as a data URL. */
   logo_data?: Text
+  /** The look of the sheets: `modern`, `plain` or `classic`. */
   invoice_template?: Text
   /** The distributor's number with the manufacturer. */
   supplier_no?: Text
@@ -33,6 +34,7 @@ export const cityLine = (city: Text, state: Text, postalCode: Text): string =>
 
 const inLines = (lines: Text[]): Markup[] => lines.filter(Boolean).map(line => html`<div>${line}</div>`)
 
+/** What stands at the top of a sheet. `parties`: the blocks with names and addresses. */
 export interface Head {
   title: string
   supplier?: Markup | false

@@ -61,6 +61,7 @@ const costColumn: Column = {
   cell: ({ amount }) => (isGiven(amount) ? rnpMoney(amount) : gap('no cost')),
 }
 
+/** The columns of an agreement on machines that are lent. */
 const loanColumns = ({ isPriced }: SheetKind): Column[] => [
   ...machineColumns,
   { heading: 'Date', cell: ({ placed_on }) => mono(rnpDate(placed_on)) },

@@ -5,6 +5,7 @@ import { rnpDate, rnpMoney } from './words.ts'
 
 type Text = string | null | undefined
 
+/** A store with the machines that it has on loan. */
 export interface OnSite {
   territory: string
   /** The store's name. */
@@ -70,6 +71,7 @@ const storeSheet = (store: OnSite, dist: Letterhead, today: string): Markup =>
     <div class="sign both">${blanksToFill('Checked by', 'Name')}${blanksToFill('Date checked', 'Machines missing or extra')}</div>`,
   )
 
+/** The sheet that lists all stores. `covering`: which stores these are, in words. */
 const summary = (stores: OnSite[], dist: Letterhead, today: string, covering: string): Markup =>
   framed(
     {

@@ -3,6 +3,7 @@ import { batches, type Client } from '../data/index.ts'
 import { rnPayMethodOf, type PayMethod } from '../session/index.ts'
 import type { PaperPayment } from './document.ts'
 
+/** A document to be paid. `paid_by`: the way to pay that the store chose when it signed; null if it chose none. */
 interface Payable {
   id: string
   account_id?: string | null
@@ -43,7 +44,9 @@ export async function rnPaperPayments<Doc extends Payable>(
       ),
     ),
   ])
+  /** How each store usually pays, by its account's id. */
   const usualWays = new Map(settings.flatMap(({ data }) => data ?? []).map(row => [row.account_id, rnPayMethodOf(row)]))
+  /** All payments of these documents; null if some could not be read. */
   const paymentRows = payments.some(({ error }) => error) ? null : payments.flatMap(({ data }) => data ?? [])
   return papers.map(doc =>
     Object.assign(

@@ -9,6 +9,7 @@ export interface SheetKind {
   sign: 1 | -1
 }
 
+/** By the `kind` of a document. All others are invoices. */
 const byKind: Record<string, Pick<SheetKind, 'name' | 'title'>> = {
   agreement: { name: 'agreement', title: 'EQUIPMENT LOAN AGREEMENT' },
   return: { name: 'return', title: 'EQUIPMENT RETURN RECEIPT' },

@@ -14,6 +14,7 @@ export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, 
   const kind = sheetKindOf(inv, opts)
   const smallPrint = terms(inv, kind, dist, opts)
   const sign = kind.name !== 'order' && signBlock(inv, kind, dist)
+  /** How the document is named at the top of its further sheets. */
   const name = [inv.document_no || rnpDate(rnPaperDate(inv)), inv.bill_to_name, 'continued'].filter(Boolean)
   return framed(
     {

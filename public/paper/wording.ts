@@ -33,6 +33,7 @@ export const lastOf = (wording: HTMLElement, pieces: HTMLElement[]): HTMLElement
 /** Begins a new sheet at this piece. The heading goes along with the first piece. Blank lines before any other piece don't show on the new sheet. */
 export function startNewSheet(piece: HTMLElement, isFirst: boolean): Element {
   const wording = piece.closest('.agreement')!
+  /** The name of the document, as it stands above the lines on further sheets. */
   const name = wording.parentElement!.querySelector('.again td')!.cloneNode(true)
   const again = element(html`<span class="again"><span></span></span>`)
   again.firstElementChild!.append(...name.childNodes)

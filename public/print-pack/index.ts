@@ -6,8 +6,10 @@ import { $, counted, draw, html, rnLoading } from '../theme/index.ts'
 import { sheetsOf, takePack } from './pack.ts'
 
 let isSignedIn = false
+/** The address that the check-in sheet has given to lead back to it. */
 let returnTo: unknown
 
+/** Matches the addresses of this application's own pages: the page leads to no other. */
 const pageAddress = /^[a-z-]+\.html(\?[^#]*)?$/i
 
 function goBack(): void {

@@ -9,6 +9,7 @@ interface Pack {
   ids: string[]
   /** The check-in sheet's address. */
   from?: string
+  /** What the page says it prints, such as the week. */
   label?: string
 }
 

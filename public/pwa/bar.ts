@@ -39,6 +39,7 @@ function theBar(): HTMLElement {
 
 /** Scrolls by as much as the bar has grown, so that the box which somebody is about to press stays under the finger. */
 function holdPlace(by: number): void {
+  /** What scrolls: the card that fills the screen, or else the page. */
   const shown =
     document.querySelector('.card.rnScreen') ?? (document.querySelector('.view.on') && document.scrollingElement)
   if (shown) shown.scrollTop += by
@@ -107,6 +108,7 @@ export function startBar(): void {
   else document.addEventListener('DOMContentLoaded', () => void repaint())
 }
 
+/** Learns from the service worker whether the application's files come from the server. */
 function hearWorker(): void {
   const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
   workers?.addEventListener('message', event => {

@@ -1,6 +1,7 @@
 // What the status bar says, and in which tone.
 import type { OfflineDetail, OutboxSummary, SentDetail } from '../data/index.ts'
 
+/** What the status bar says. `tone` gives it its color. */
 export interface Remark {
   tone: 'good' | 'warn' | 'bad'
   text: string

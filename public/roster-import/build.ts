@@ -6,13 +6,16 @@ import { gather } from './paid.ts'
 import { planOf, type Kind } from './plan/plan.ts'
 import { changed, page } from './state.ts'
 
+/** Where the device keeps the rep's choices for this territory. */
 const choicesKey = () => `rn.bankMap.${page.TERR}`
 
+/** Reads which account each dealership is, as the rep has chosen on this device. */
 export function readChoices(): void {
   const stored = parsed<DealerChoices>(device.read(choicesKey()))
   page.MAP = stored && typeof stored === 'object' ? stored : {}
 }
 
+/** Notes which account a dealership is. `dealer` is its key, `account` an id, `skip` to leave its people out, or empty. */
 export function chooseAccount(dealer: string, account: string): void {
   page.MAP[dealer] = account
   device.write(choicesKey(), JSON.stringify(page.MAP))
@@ -28,6 +31,7 @@ export function build(): void {
   makePlan()
 }
 
+/** Works out anew what the import would do with everybody who was paid. */
 export function makePlan(): void {
   if (!page.PAID) return
   page.PLAN = planOf(page.PAID.people, {

@@ -25,6 +25,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
     client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),
   )
   const allTerritories = all.then(({ data }) => data ?? [])
+  // The territories that this person may work on.
   const mine = rnMyTerritories(client, allTerritories, role, territory_id)
   const { error } = await all
   if (error) return startLater('the territories', error.message)

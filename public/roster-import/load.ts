@@ -6,6 +6,7 @@ import { build, readChoices } from './build.ts'
 import { rosterColumns, type Account, type Person } from './plan/plan.ts'
 import { page } from './state.ts'
 
+/** A territory's accounts, and the people on file there. */
 interface TerritoryRoster {
   accounts: Account[]
   roster: Person[]
@@ -36,6 +37,7 @@ export async function readTerritory(territory: string): Promise<TerritoryRoster 
   return { accounts: accounts.data, roster: people.data }
 }
 
+/** Takes over what was read of a territory, and works out anew what the import would do. */
 export function useTerritory({ accounts, roster }: TerritoryRoster): void {
   page.ACCTS = accounts
   page.ROSTER = roster

@@ -4,7 +4,7 @@ import { assign } from '../theme/index.ts'
 import { dateOf, emailOf, nameKey, payoutOf, phoneOf, tidy, zipOf } from './workbook/cells.ts'
 import type { Line, Tab } from './workbook/tabs.ts'
 
-/** What the import would write about a person. */
+/** What the import would write about a person. `account_number` is their payout account at the bank, `dob` the date of birth. */
 export interface PersonData {
   name: string
   account_number: string | null
@@ -30,8 +30,10 @@ export interface PaidPerson {
   data: PersonData
 }
 
+/** What the workbook says about payments since the chosen day. */
 export interface PaidSummary {
   people: PaidPerson[]
+  /** How many payments these people got. */
   payments: number
   /** How many of the people are on a contact tab, too. */
   inContacts: number
@@ -60,6 +62,7 @@ const addressOf = ({ street, city, state, zip }: Line): Address => ({
 
 const noAddress: Address = { address: null, city: null, state: null, postal_code: null }
 
+/** Finds the payout account on a line of the sheet; null if there is none. */
 type AccountOf = (line: Line) => string | null
 
 /** Finds the payout account on a line. An account that was typed as a number has lost its leading zeros, but another line may have it whole. */
@@ -69,6 +72,7 @@ function accountFinder(tabs: Tab[]): AccountOf {
     return payout && 'account' in payout ? payout.account : null
   }
   const withoutZeros = (account: string) => account.replace(/^0+/, '')
+  // Each account as it is written with all its zeros, by the account without them.
   const longest = new Map<string, string>()
   for (const line of tabs.flatMap(({ lines }) => lines)) {
     const account = accountOn(line)
@@ -81,6 +85,7 @@ function accountFinder(tabs: Tab[]): AccountOf {
   }
 }
 
+/** Whether a line is about a person: it has a name, and is no total. */
 const isPersonLine = ({ name }: Line) => !/^$|^(grand |sub-?)?total\b/i.test(tidy(name))
 
 const linesOf = (tabs: Tab[], kind: Tab['kind']): Line[] =>
@@ -91,6 +96,7 @@ export type Side = 'above' | 'below'
 
 /** On which side of zero an amount is; null without an amount, and `unread` for words that may say that the payment has come back. */
 function sideOf({ amount }: Line): Side | 'unread' | null {
+  // The amount without currency and points: digits, perhaps a sign, and any words.
   const written = writtenIn(amount).replace(/usd|[^\p{L}\d\p{Pd}−(]/giu, '')
   if (!/[\p{L}1-9]/u.test(written)) return null
   if (/^\d+$/.test(written)) return 'above'
@@ -125,23 +131,29 @@ function contactFinder(tabs: Tab[], accountOf: AccountOf): (acct: string | null,
  * has said for a sheet that doesn't tell.
  */
 export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Side | null = null): PaidSummary {
+  // These go into the answer, as `PaidSummary` describes them.
   const counts = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }
   const others: string[] = []
   const returned: string[] = []
   const unread: string[] = []
+  // The date in a cell. If something else stands there, it goes into `unread`, with the person's name.
   const dateIn = (cell: Cell | undefined, name: Cell | undefined) => {
     const date = dateOf(cell, thisYear)
     if (!date && writtenIn(cell)) unread.push(`${tidy(name)}: ${writtenIn(cell)}`)
     return date
   }
   const accountOf = accountFinder(tabs)
+  // Everybody who was paid, by their key. `home`: the address that stands on a payment.
   const people = new Map<string, Omit<PaidPerson, 'data'> & { home: Address }>()
   const lines = linesOf(tabs, 'payments')
+  // On which side of zero the payouts are, if the sheet tells.
   const sideTold = sideOfPayouts(lines)
+  // On which side of zero the payouts are; null if nobody can tell.
   const payouts = sideTold ?? chosen
   const namesBySide = { above: [] as string[], below: [] as string[] }
   for (const [row, line] of lines.entries()) {
     const side = sideOf(line)
+    // Whether the payment is recent enough to count.
     const isInTime = (dateOf(line.date, thisYear) ?? '') >= since
     if (side === 'unread') {
       if (isInTime) unread.push(`${tidy(line.name)}: ${writtenIn(line.amount)}`)
@@ -189,6 +201,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
   }
 }
 
+/** What the bank knows of a person, from the contact tab (`contact`). Without an address there, the one on a payment counts (`home`). */
 function knownOf(
   { name, acct }: Pick<PaidPerson, 'name' | 'acct'>,
   contact: Line = {},

@@ -11,19 +11,24 @@ export const page = {
   TERRS: [] as Territory[],
   /** The territory that is drawn; null until its accounts and their people were read. */
   TERR: null as string | null,
+  /** The territory's accounts, also retired ones. */
   ACCTS: [] as Account[],
+  /** The people on file at these accounts. */
   ROSTER: [] as Person[],
   /**
    * The workbook's tabs. They are kept, so that the file need not be read again for another date or territory. `payouts`: on which side of zero the
    * payouts are, as the rep has said where the sheet doesn't tell.
    */
   BOOK: null as { file: string; tabs: Tab[]; payouts: Side | null } | null,
+  /** Who was paid, by the workbook; null until one was read. */
   PAID: null as PaidSummary | null,
+  /** The dealerships where these people work. */
   DEALERS: [] as Dealer[],
   /** Which account each dealership is, as the rep has chosen for this territory. The device keeps it. */
   MAP: {} as DealerChoices,
   /** Whom the rep has ticked, and what new people are added as, such as advisors. Every new plan takes this over. */
   KEEP: new Map() as PlanChoices,
+  /** What the import would do with each person, by account. */
   PLAN: [] as PlanEntry[],
 }
 

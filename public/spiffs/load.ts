@@ -17,6 +17,7 @@ export const askAccounts = early(async (territory: string) => {
   ])
   return { accounts, internal }
 })
+/** All that the page shows of one territory's week. */
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page>> {
   const { accounts, internal } = await askAccounts(territory)
   // If the stores can't be read, those read before are used: they hardly ever change.
@@ -30,6 +31,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     readEarlier(client, week, ids),
     rnLoadPeriods(client, page.ME?.distributor_id),
   ])
+  // The answers, by what a message calls them if they could not be read.
   const answers = {
     'the payouts': lines,
     'what the bank has had': copies,
@@ -55,6 +57,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   }
 }
 
+/** All that the page shows of a week while it shows all territories. */
 async function readEverybody(week: string): Promise<Partial<typeof page>> {
   const [answer, copies, cash] = await Promise.all([
     readEveryPayout(client, week),
@@ -80,6 +83,7 @@ async function readEverybody(week: string): Promise<Partial<typeof page>> {
 
 const readWeek = (week: string) => (page.TERR ? readTerritory(page.TERR.id, week) : readEverybody(week))
 
+/** The whole lists that somebody else has copied for the bank. */
 const copiedByOthers = (copies: typeof page.COPIES) => copies.filter(({ name, is_own }) => name === null && !is_own)
 
 /** Whether the payouts are still as shown, and nobody else has copied them since. Null if they can't be read again. */
@@ -90,6 +94,7 @@ export async function isCurrent(): Promise<boolean | null> {
   return JSON.stringify([LINES, ACCTS, copiedByOthers(COPIES!)]) === JSON.stringify(shown)
 }
 
+/** Reads a week. Meanwhile the page shows that it is busy. */
 async function read(week: string): Promise<Partial<typeof page>> {
   rnLoading(true)
   $('payouts').ariaBusy = 'true'

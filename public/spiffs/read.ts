@@ -57,6 +57,7 @@ export async function readCash(
   return { data: (data ?? []) as unknown as Cash[], error, statusText }
 }
 
+/** The week's runs: what each store has entered for it. */
 export function readRuns(client: Client, week: string, accounts: string[]) {
   const [from, to] = filedWithin({ list: [week] })
   return forIds(accounts, some =>

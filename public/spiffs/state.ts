@@ -3,6 +3,7 @@ import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnPeriodFor, type Profile, type Territory } from '../session/index.ts'
 
+/** What the store's People card says of somebody who gets a payout. */
 export type Payee = Pick<
   Row<'rn_account_employees'>,
   | 'account_number'
@@ -18,7 +19,7 @@ export type Payee = Pick<
   | 'dob'
 >
 
-/** A payment, with the person who gets it. */
+/** A payment, with the person who gets it. `list_week`: the week that was turned in with this payment in its list for the bank; null without one. */
 export type Payout = Pick<
   Row<'rn_spiff_lines'>,
   | 'id'
@@ -40,6 +41,7 @@ export type Cash = Pick<Row<'rn_spiff_lines'>, 'territory_id' | 'colour' | 'qty'
 /** What one store entered for one week. */
 export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 'week_ending' | 'updated_at'>
 
+/** A store. Its territory is only there while the page shows all of them. */
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { territory_id?: string | null }
 
 /**
@@ -101,6 +103,7 @@ export const page = {
   UNREAD: [] as string[],
 }
 
+/** The name of a store, by its id. */
 export const nameOf = (account: string): string => page.NAMES.get(account) ?? '(unknown account)'
 
 /** Whether the territory's check-in sheet for this week, or for a later one, is turned in. */

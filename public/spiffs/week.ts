@@ -5,6 +5,7 @@ import { $ } from '../theme/index.ts'
 import { load } from './load.ts'
 import { page } from './state.ts'
 
+/** Puts a week into the date box, and reads its payouts. */
 let showWeek: (week: string) => Promise<void>
 
 export function wireWeek(): void {

@@ -20,6 +20,7 @@ import { show } from './views.ts'
 
 /** Functions that read the other cards of the page: waiting loads, transfers and stock orders, and special orders. They run without a van, too. */
 const otherReads: (() => unknown)[] = []
+/** Has the page call `read` when it opens. */
 export const readAtStart = (read: () => unknown): void => void otherReads.push(read)
 
 function hide(...ids: string[]): void {
@@ -83,10 +84,12 @@ async function readWhoPulls(distributor: string): Promise<void> {
   if (!settings.error && !warehouse.error) page.REPS_PULL = settings.data?.reps_pull_own_loads ?? !warehouse.data
 }
 
+/** Prepares the page for the van of a territory. Answers false if it can't be opened. */
 async function openVan(me: Partial<Profile>): Promise<boolean> {
   const { territory_id, distributor_id } = me
   const wantedTerritory = rnParam('t') ?? territory_id ?? null
   void loadProducts()
+  // `count`: set if the distributor has called a count of this van.
   const [territory, van, count, isOthers] = await Promise.all([
     settleTerritory(me, wantedTerritory, {
       page: 'stock.html',

@@ -6,6 +6,7 @@ import { exactPart, normPart, partLayers, resolvePart } from '../session/index.t
 interface Product {
   id: string
   part_no: string
+  /** A shorter number for the same part; '' if it has none. */
   part_short: string
   /** The catalogue's description of the part, or else its category. */
   name: string
@@ -13,12 +14,15 @@ interface Product {
   contains: string
   /** The number under which the part is billed. */
   bill: string
+  /** How many units are in a case; null if the catalogue doesn't say. */
   caseQty: number | null
+  /** The manufacturer that bills the part; null if the distributor does. */
   oem: string | null
   /** Whether the part comes as a special order: no van carries it, and it is ordered only for a store that has asked for it. */
   isSpecial: boolean
 }
 
+/** A product as the catalogue has it. */
 type ProductRow = Pick<
   Row<'rn_products'>,
   | 'id'
@@ -61,6 +65,7 @@ const productOf = ({
   isSpecial: !!special_order,
 })
 
+/** The reading of the catalogue; null before the first one, and after one that failed. */
 let reading: Promise<ReadError | null> | null = null
 
 /** Reads the catalogue, once for all callers. It is read whole: if products were missing, a spelling could match the wrong one. */
@@ -90,6 +95,7 @@ export const keyOf = (part: string): string => {
 }
 /** The billing number, to show and to sort by. It is never saved. */
 export const billOf = (part: string): string => prodOf(part)?.bill ?? part
+/** What the part is called; '' if nobody has named it. */
 export const nameOf = (part: string): string => prodOf(part)?.name || LABEL.get(keyOf(part)) || ''
 export const containsOf = (part: string): string => prodOf(part)?.contains ?? ''
 /** How many units are in a case. */

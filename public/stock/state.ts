@@ -5,12 +5,14 @@ import { rnCanWork, rnParam, type Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 import type { Load, LoadLine } from './load/ticket.ts'
 
+/** A place that holds stock: a van or the warehouse. */
 export type Location = Row<'rn_stock_locations'>
 
 /** What the ledger says of one product, whatever spellings it was written under. */
 export interface OnHand {
   part_no: string
   on_hand: number
+  /** When the stock of the product last changed. */
   last_moved: string | null
   /** The ledger's quantity by each spelling of the part number. */
   seen: Record<string, number>
@@ -22,6 +24,7 @@ type StockLevel = Pick<Row<'rn_van_par'>, 'part_no' | 'par'>
 /** What the count sheet is open for. */
 export type CountMode = 'count' | 'transfer' | 'receive' | 'order'
 
+/** A row of the count sheet. */
 export interface CountRow {
   /** While a stock order is received: the id of its line. */
   id?: string
@@ -38,6 +41,7 @@ export interface CountRow {
 }
 
 export const page = {
+  /** The person who is signed in. */
   ME: null as Partial<Profile> | null,
   /** The territory whose van is shown; null for the warehouse. */
   TERR: null as { id: string; name: string } | null,
@@ -74,4 +78,5 @@ export const page = {
 /** `hand`: the stock on hand, or its levels, were read again. `waiting`: loads, transfers or orders that wait for this location may have changed. */
 export const { changed, whenChanged } = changes<'hand' | 'waiting'>()
 
+/** Whether this person may set the van's stock levels. */
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)

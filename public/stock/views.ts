@@ -8,6 +8,7 @@ export const { isShowing, asking } = stockViews
 
 /** What has to be done before another view takes the place of this one. */
 const leaveActs = new Map<View, () => void>()
+/** Has `act` called before another view takes the place of this one. */
 export const whenLeaving = (view: View, act: () => void): void => void leaveActs.set(view, act)
 
 export function show(view: View): void {

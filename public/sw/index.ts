@@ -83,12 +83,15 @@ const serverWait = () => (RN_STALE ? 1000 : 3000)
  */
 const downloadWait = 2000
 
+/** What `doing` answers, or null if that takes longer than `ms` milliseconds. */
 const orNullAfter = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>
   Promise.race([doing, new Promise<null>(done => setTimeout(done, ms, null))])
 
+/** Answers a page in the newest version that can be had soon: from the device if possible, otherwise from the server. */
 async function servePage(event: FileRequest): Promise<Response> {
   const { request, resultingClientId } = event
   opening.add(resultingClientId)
+  /** Whether the download had already begun for another page. This page then doesn't wait for it. */
   const isUnderWay = !!downloading
   const askedVersion = askVersion()
   const downloaded = askedVersion.then(downloadVersion)

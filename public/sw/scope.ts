@@ -1,5 +1,6 @@
 // The types of what a browser gives a service worker. TypeScript's own types for pages lack them.
 
+/** An event for the worker. The browser doesn't stop the worker before the work given to `waitUntil` is done. */
 interface LifeEvent extends Event {
   waitUntil(work: Promise<unknown>): void
 }
@@ -12,6 +13,7 @@ export interface FileRequest extends LifeEvent {
   respondWith(answer: Promise<Response>): void
 }
 
+/** An open window of the application, as the worker sees it. */
 interface Window {
   id: string
   postMessage(message: unknown): void

@@ -30,6 +30,7 @@ const storeVersions = async (kept: StoredVersion[]) =>
 /** Windows that have asked for a page, and for none of its files yet. A slow device doesn't list them among its windows so soon. */
 export const opening = new Set<string>()
 
+/** The ids of all open windows. */
 const windows = async () => [
   ...(await worker.clients.matchAll({ type: 'window', includeUncontrolled: true })).map(({ id }) => id),
   ...opening,
@@ -87,6 +88,7 @@ export async function installVersion(version: Version): Promise<void> {
   const [files, kept] = [await openCache(), await versions()]
   if (kept[0]?.mark === version.mark) return tidy(kept)
   const filesLeft = Object.entries(version.files)
+  /** Downloads one file after the other until none is left. */
   const fetchSome = async () => {
     for (let next; (next = filesLeft.pop());) {
       const [name, content] = next
@@ -104,6 +106,7 @@ export async function installVersion(version: Version): Promise<void> {
 
 /** Drops what only older versions had, once no window that may show one of them is open any more. */
 async function tidy([inUse, ...older]: StoredVersion[]): Promise<void> {
+  /** Caches of older workers, which kept their files in another way. */
   const others = (await caches.keys()).filter(name => name !== RN_CACHE)
   if (!older.length && !others.length) return
   const open = await windows()
@@ -118,6 +121,7 @@ async function tidy([inUse, ...older]: StoredVersion[]): Promise<void> {
 /** Puts the current version's mark into a page. A page that hasn't changed since an older version still has the addresses of that version's files. */
 async function namingFilesOf({ mark }: Version, page: Response): Promise<Response> {
   const text = await page.text()
+  /** The mark that the page has brought along, from the version in which it last changed. */
   const before = /<!-- (\w+) -->\s*$/.exec(text)![1]!
   return new Response(text.replaceAll(before, mark), page)
 }

@@ -19,9 +19,11 @@ export function setUpSearchBoxes(): void {
   })
 }
 
+/** The boxes for which a touch screen opens its keyboard. */
 const typingBoxes =
   'textarea, input:is([type=text], [type=search], [type=email], [type=tel], [type=url], [type=password], [type=number], :not([type]))'
 
+/** On touch screens, keeps scripts from moving the focus into a box that nobody has tapped. */
 export function setUpFocusGuard(): void {
   if (!matchMedia('(pointer: coarse)').matches) return
   let touched: { target: Element; at: number } | null = null

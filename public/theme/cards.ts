@@ -1,7 +1,9 @@
 // Cards fold down to their heading and open again at a tap.
 import { repairScreen, rnScreenOpen, rnScreenWanted, rnShutSet } from './screens.ts'
 
+/** A tap on one of these doesn't fold the card in which it lies. */
 const controls = 'a, button, input, select, textarea, label'
+/** The cards that listen for taps already. */
 const wired = new WeakSet<HTMLElement>()
 
 const headOf = (card: Element) => card.querySelector(':scope > .head')

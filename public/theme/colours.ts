@@ -37,6 +37,7 @@ export function rnShade(hex: string, amount: number): string {
   )
 }
 
+/** The contrast between two colors, from 1 for none to 21 for black and white. */
 export function rnContrast(one: string, other: string): number {
   const [low, high] = [luminance(one), luminance(other)].sort((a, b) => a - b) as [number, number]
   return (high + 0.05) / (low + 0.05)
@@ -46,6 +47,7 @@ export function rnContrast(one: string, other: string): number {
 export function rnReadable(hex: string, against: string[], least = 4.5): string {
   const isReadable = (colour: string) => against.every(other => rnContrast(colour, other) >= least)
   const steps = Array.from({ length: 21 }, (_, i) => i / 20)
+  /** Whether all of `against` are dark, so that the color has to become lighter to be read. */
   const isDark = against.every(other => luminance(other) < 0.18)
   return steps.map(step => rnShade(hex, isDark ? step : -step)).find(isReadable) ?? (isDark ? '#ffffff' : '#000000')
 }

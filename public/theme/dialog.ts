@@ -17,6 +17,7 @@ interface DialogOptions {
 }
 
 interface OpenDialog extends DialogOptions {
+  /** What had the focus before the dialog opened, and gets it back afterwards. */
   opener: HTMLElement | null
 }
 
@@ -36,6 +37,7 @@ function leaveTopmost(): void {
   else void mayGo.then(leaveIf)
 }
 
+/** Whether a dialog is open over the page. */
 export const isCovered = (): boolean => openDialogs.size > 0
 
 /**
@@ -51,6 +53,7 @@ let lastFocused: HTMLElement | null = null
 let isClosedByBack = false
 let isWired = false
 
+/** Lets Back close the topmost dialog. */
 function wire(): void {
   if (isWired) return
   isWired = true

@@ -3,6 +3,7 @@ import { hideDialog, showDialog } from './dialog.ts'
 import { draw, element, html, type Markup } from './html.ts'
 import { paragraphs, readQuestion, type QuestionOptions } from './question.ts'
 
+/** For each open dialog, the function that hands on its answer. */
 const resolvers = new Map<HTMLDialogElement, (answer: string) => void>()
 
 function close(dialog: HTMLDialogElement, answer: string): void {
@@ -57,6 +58,7 @@ export function rnAsk(id: string, { title, body, buttons, first, ...ways }: Dial
 
 const asParagraphs = (texts: string[]) => html`${texts.map(text => html`<p>${text}</p>`)}`
 
+/** Shows a message until somebody has dismissed it. */
 export async function rnSay(title: string, body?: string): Promise<void> {
   await rnAsk('rnSay', {
     title,

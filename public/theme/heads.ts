@@ -3,11 +3,13 @@
 import { assign } from './assign.ts'
 import { afterPrint } from './print.ts'
 
+/** Whether this is Safari, or any browser on an iPhone or iPad. */
 export const isApple = (): boolean => navigator.vendor.startsWith('Apple')
 
 /** The width of the narrowest paper: on a wider sheet no heading takes more lines. */
 const paperWidth = '7.4in'
 
+/** The conditions of all rules that hold only on paper, or only on the screen. */
 const mediaOf = (rules: Iterable<CSSRule>): MediaList[] =>
   [...rules].flatMap(rule => [
     ...(rule instanceof CSSMediaRule && /^(print|screen)/.test(rule.media.mediaText) ? [rule.media] : []),
@@ -70,6 +72,7 @@ function rowByRow(table: HTMLTableElement): HTMLElement | null {
 /** The table's columns, as wide as in the whole table. They are measured at a row that has a cell in each. */
 function columnsOf({ rows }: HTMLTableElement, width: number): HTMLElement {
   const shown = [...rows].map(({ cells }) => [...cells].filter(({ offsetWidth }) => offsetWidth))
+  /** The rows in which no cell spans several columns. */
   const plain = shown.filter(cells => cells.every(({ colSpan }) => colSpan === 1))
   const columns = document.createElement('colgroup')
   for (const { offsetWidth } of plain.reduce((most, cells) => (cells.length > most.length ? cells : most), [])) {

@@ -10,6 +10,7 @@ let stepsDone = Promise.resolve()
 /** A Back has used up the entry of a card that may stay open after all. */
 let isEntryOwed = false
 
+/** Adds an entry to the browser's history, for Back to use up. `mark`: the card or the overlay that this Back closes. */
 export function pushEntry(mark: { rnScreen: string } | { rnLayer: 1 }): void {
   // A Back has used up the history entry of the card below this overlay. The card gets it back first. Otherwise one Back would close the overlay, and
   // the next would leave the page instead of closing the card.
@@ -39,6 +40,7 @@ export function undoBack(): Promise<void> {
   ))
 }
 
+/** Call it when a Back has used up the entry of a card that may stay open after all. */
 export const oweEntry = (): void => void (isEntryOwed = true)
 
 /**
@@ -51,6 +53,7 @@ export function settleOwedEntry(closes: boolean): Promise<void> {
   return isDue ? undoBack() : stepsDone
 }
 
+/** Whether a history entry belongs to an overlay. */
 export const isLayer = (state: unknown): boolean => typeof state === 'object' && state !== null && 'rnLayer' in state
 
 const stepBack = () =>

@@ -1,5 +1,6 @@
 // All markup goes through this file: every value is escaped, and one function puts the result on the page.
 
+/** Markup that `html` has made, and that can be drawn on the page. */
 export interface Markup {
   readonly markup: string
 }

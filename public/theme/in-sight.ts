@@ -1,5 +1,6 @@
 // When the keyboard moves the focus to something that is covered by a fixed bar, the page scrolls until it shows.
 
+/** The elements around a box that scroll, from the inside out. */
 export function* scrollersOf(box: Element): Generator<Element> {
   for (let host = box.parentElement; host && host !== document.body; host = host.parentElement) {
     if (host.scrollHeight > host.clientHeight && /auto|scroll/.test(getComputedStyle(host).overflowY)) yield host
@@ -32,10 +33,12 @@ function barOver(box: Element, y: number): DOMRect | null {
   return null
 }
 
+/** Scrolls until no fixed bar covers the box any more. */
 function uncover(box: Element): void {
   const { top, bottom } = box.getBoundingClientRect()
   const bar = barOver(box, top + 1) ?? barOver(box, bottom - 1)
   if (!bar) return
+  /** Whether the bar is at the top of the window, and not at its foot. */
   const isHead = bar.top + bar.bottom < innerHeight
   scrollAround(box, isHead ? top - bar.bottom - 8 : bottom - bar.top + 8)
 }

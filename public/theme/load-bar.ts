@@ -4,6 +4,7 @@ import { addStyle, element, html } from './html.ts'
 import css from './load-bar.css?inline'
 import { parsed, tab } from './storage.ts'
 
+/** How long the bar takes to fill to its end (`rnBarFinish`), or to leave at the right edge (`rnBarFly`). */
 const RN_BAR_FINISH_MS = 300
 const RN_BAR_FLY_MS = 130
 const RN_BAR_FLY_EASE = 'cubic-bezier(.55,0,1,.45)'
@@ -12,7 +13,9 @@ const RN_BAR_FLY_EASE = 'cubic-bezier(.55,0,1,.45)'
 export let RN_LOADS = 0
 let RN_BAR: 'idle' | 'running' | 'finishing' = 'idle'
 
+/** Whether the bar can be seen. For the first moment it runs unseen, because most reads are over by then. */
 let isShown = false
+/** The timers of the bar's next steps. */
 let timers: number[] = []
 /** The animation frame in which the bar is to be put under the header. */
 let frame = 0
@@ -89,15 +92,18 @@ export function rnLoading(on: boolean): void {
   window.rnArrived?.(RN_LOADS)
 }
 
+/** The functions that end the waits of `whenIdle`. */
 const idleWaiters: (() => void)[] = []
 /** Resolves when the page no longer waits for any read. Reads in the background wait for this. */
 export const whenIdle = (): Promise<void> =>
   RN_LOADS || settleTimer ? new Promise(go => void idleWaiters.push(go)) : Promise.resolve()
 
+/** Starts the bar. `from`: how much of it is filled already, in percent. `now`: it shows at once, and not only if the reads take a while. */
 export function rnBarStart(from = 0, now = false): void {
   if (RN_BAR === 'running') return
   const bar = theBar() ?? makeBar()
   cancelSteps()
+  /** How much of the bar is filled at the beginning, in percent. */
   const start = Math.max(from, RN_BAR === 'finishing' ? progress(bar) : 0)
   // The bar first runs to 70 %. If it goes on from near there or from farther right, it runs 6 % on instead, so that it never moves back.
   const firstStop = Math.min(100, Math.max(70, start + 6))
@@ -169,6 +175,7 @@ export function rnBarFly(): Promise<void> {
 
 /** Continues the previous page's bar where it had stopped. */
 export function pickUpBar(betweenPages: boolean): void {
+  /** Where the previous page's bar had stopped, in percent (`p`), and when (`t`). */
   const carried = parsed<{ p: number; t: number }>(tab.read('rn.bar'))
   tab.remove('rn.bar')
   const percent = carried && Date.now() - carried.t < 3000 ? carried.p : 0
@@ -185,6 +192,7 @@ function isOnBusy({ detail, target, clientX, clientY }: MouseEvent): boolean {
   })
 }
 
+/** Starts the bar when somebody leaves for another page of this application. */
 function onNavigate({ destination, navigationType, downloadRequest, hashChange }: NavigateEvent): void {
   if (destination.sameDocument || hashChange || navigationType === 'reload' || downloadRequest !== null) return
   if (new URL(destination.url).origin !== location.origin) return

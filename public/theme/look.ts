@@ -2,6 +2,7 @@
 import { rnHexToRgb, rnInkOn, rnReadable, rnRelLum, rnShade } from './colours.ts'
 import { device, parsed } from './storage.ts'
 
+/** What a person has chosen: a preset, and colors of their own. `gold` is for marks, `ink` for text, `panel` for cards. */
 export interface Theme {
   preset?: string
   accent?: string
@@ -11,6 +12,7 @@ export interface Theme {
   ink?: string
 }
 
+/** The stylesheet's own colors. They count where a look sets no others. */
 const baseColours = {
   '--bg': '#0f1620',
   '--panel': '#16212e',
@@ -78,6 +80,7 @@ export const RN_PRESETS: Record<string, { label: string; vars: Partial<Record<Va
   },
 }
 
+/** For each color that a person can choose, the CSS variable that it sets. */
 const themeVariables = { accent: '--accent', gold: '--gold', bg: '--bg', panel: '--panel', ink: '--ink' } as const
 
 const isLight = (hex: string) => rnRelLum(rnHexToRgb(hex)) > 0.5
@@ -116,6 +119,7 @@ export function rnLookOf(theme: Theme | null | undefined): Record<string, string
   }
 }
 
+/** All variables that any look may set. They are removed before another look is applied. */
 const everyVariable = [
   ...new Set(Object.keys(RN_PRESETS).flatMap(preset => Object.keys(rnLookOf({ preset, gold: '#000000' })))),
 ]

@@ -5,9 +5,11 @@ import { device } from './storage.ts'
 import { highlightTab } from './tabs.ts'
 import { afterLoad, slideIn, watchAddress, watchDialogs, watchViews } from './watchers.ts'
 
+/** How long it takes until a new view or card is in its place. */
 export const RN_MOTION_MS = 230
 const RN_MOTION_EASE = 'cubic-bezier(.2,.8,.2,1)'
 
+/** From page to page, between the views of a page, and when a dialog opens. */
 const animationKinds = ['pages', 'views', 'dialogs'] as const
 type AllowedAnimations = Record<(typeof animationKinds)[number], boolean>
 
@@ -29,6 +31,7 @@ export const prefersNoMotion = () => matchMedia('(prefers-reduced-motion: reduce
  * people can turn them off.
  */
 function hasFailedTwice(): boolean {
+  /** How many page starts in a row have never finished. */
   const strikes = Number(device.read('rn.motion.boot')) || 0
   if (strikes >= 2) {
     device.write('rn.motion', 'tripped')
@@ -105,6 +108,7 @@ export function setUpMotion(): void {
   }
 }
 
+/** Hides the content of a page that has just opened until its reads are over. */
 function hideUntilRead(transition: () => ViewTransition | null): void {
   const root = document.documentElement
   let settling: number | undefined

@@ -3,8 +3,10 @@
 export type SortValue = { kind: 'empty' } | { kind: 'number'; number: number } | { kind: 'text'; text: string }
 
 const empty: SortValue = { kind: 'empty' }
+/** What a letter behind a figure means: 1.2k is 1200. */
 const suffixes: Record<string, number> = { k: 1e3, m: 1e6 }
 
+/** What a cell is sorted by. Days become numbers such as 20260306, and a dash counts as empty. */
 export function cellValue(written: string): SortValue {
   const text = written.trim()
   if (/^[-–—]*$/.test(text)) return empty
@@ -24,6 +26,7 @@ export function cellValue(written: string): SortValue {
 
 const collator = new Intl.Collator(undefined, { numeric: true })
 
+/** Whether a column is sorted as numbers, because it has at least as many of them as texts. */
 export const isNumeric = (column: SortValue[]): boolean => {
   const count = (kind: SortValue['kind']) => column.filter(value => value.kind === kind).length
   return count('number') >= count('text')

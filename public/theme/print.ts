@@ -25,6 +25,7 @@ export function setUpPrint(): void {
   }
 }
 
+/** The events after which the page may be taken for printed. */
 const ends = ['afterprint', 'pointerdown', 'keydown']
 
 /**

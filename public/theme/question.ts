@@ -19,6 +19,7 @@ interface Question {
   isCostly: boolean
 }
 
+/** Acts that remove something, by the first word of the question, each with the label of its button. That button is red. */
 const removingActs = new Map(
   Object.entries({
     delete: 'Delete',
@@ -30,6 +31,7 @@ const removingActs = new Map(
   }),
 )
 
+/** The label of the button for each act that a question may begin with. */
 const actLabels = new Map([
   ...removingActs,
   ...Object.entries({

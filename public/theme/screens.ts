@@ -14,10 +14,12 @@ export const rnShutSet = (): Set<string> => openedCards
 let cardAsked: HTMLElement | null = null
 /** The card may close, and the page is on its way back through the browser's history. */
 let isGoingBack = false
+/** Notices when the card that fills the screen no longer shows. */
 let visibilityWatcher: IntersectionObserver | undefined
 /** The id of the card that last filled the screen, since a redraw may replace its element, and how far the card was scrolled. */
 const lastScreen = { id: '', top: 0 }
 
+/** All cards that fill the screen, with one that is just sliding out. */
 const everyScreen = () => document.querySelectorAll<HTMLElement>('.card.rnScreen')
 /** The card that fills the screen. One that slides out counts as closed: the next Back is for the page. */
 const openScreen = () => document.querySelector<HTMLElement>('.card.rnScreen:not(.rnScreenOut)')
@@ -25,6 +27,7 @@ const openScreen = () => document.querySelector<HTMLElement>('.card.rnScreen:not
 /** While a card fills the screen, the page behind doesn't scroll. */
 const updateScrollLock = () => void document.body.classList.toggle('rnScreenOn', everyScreen().length > 0)
 
+/** Whether cards fill the screen when they are opened. That depends on the page, the person's setting and the device. */
 export function rnScreenWanted(): boolean {
   if (!window.RN_CARD_SCREENS) return false
   const setting = device.read('rn.screens')
@@ -74,6 +77,7 @@ export function repairScreen(card: HTMLElement): void {
   else setTimeout(updateScrollLock)
 }
 
+/** Whether the page lets the card close. It may first ask about unsaved work. */
 async function mayClose(card: HTMLElement): Promise<boolean> {
   cardAsked = card
   try {
@@ -90,6 +94,7 @@ async function closeByDone(card: HTMLElement): Promise<void> {
   if (!cardAsked && !isGoingBack && (await mayClose(card))) leaveCard(card)
 }
 
+/** Closes a card by a step back in the browser's history, which uses up the card's entry there. */
 function leaveCard(card: HTMLElement): void {
   if ((history.state as { rnScreen?: unknown } | null)?.rnScreen) {
     isGoingBack = true
@@ -106,6 +111,7 @@ function leaveCard(card: HTMLElement): void {
 async function closeByBack(card: HTMLElement): Promise<void> {
   oweEntry()
   const answer = mayClose(card)
+  /** The answer if it comes at once; null while the person is being asked. */
   const quickAnswer = await Promise.race([
     answer,
     new Promise<null>(resolve => {
@@ -133,6 +139,7 @@ export function backOnScreen(): boolean {
   return true
 }
 
+/** Slides the card out, and folds it. */
 export function rnScreenShut(card: HTMLElement): void {
   if (card.classList.contains('rnScreenOut')) return
   if (!card.classList.contains('rnScreen') || prefersNoMotion()) return rnScreenShutNow(card)
@@ -143,6 +150,7 @@ export function rnScreenShut(card: HTMLElement): void {
   setTimeout(() => rnScreenShutNow(card), RN_SCREEN_MS - 30)
 }
 
+/** Folds a card that fills the screen, without an animation. */
 export function rnScreenShutNow(card: HTMLElement): void {
   removeScreenClasses(card)
   card.classList.add('shut')
@@ -156,6 +164,7 @@ function removeScreenClasses(card: HTMLElement): void {
   if (!openScreen()) visibilityWatcher?.disconnect()
 }
 
+/** Puts a card that fills the screen back into the page, where it stays open. */
 function returnToPage(card: HTMLElement): void {
   removeScreenClasses(card)
   updateScrollLock()
@@ -166,6 +175,7 @@ export function rnScreenShutAll(): void {
   for (const card of everyScreen()) if (card !== cardAsked) returnToPage(card)
 }
 
+/** Forgets which cards were opened, so that all of them start folded when they are drawn again. */
 export function rnCollapseReset(): void {
   openedCards = new Set()
   rnScreenShutAll()

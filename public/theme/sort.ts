@@ -24,6 +24,7 @@ const sortsOnClick = (cell: HTMLTableCellElement): boolean =>
   !cell.querySelector('input, select, button, a') &&
   isSortable(cell.closest('table')!)
 
+/** Finds the column headings: they are in the last row of the table's head. */
 const headings = 'thead > tr:last-child > *'
 
 /** The column heading that was pressed. Null if the press was elsewhere, or if this heading doesn't sort. */

@@ -45,6 +45,7 @@ export const device = safeStorage(() => localStorage)
 /** Storage that lasts as long as the tab. */
 export const tab = safeStorage(() => sessionStorage)
 
+/** What a stored JSON text says; null without a text, or if it is damaged. */
 export function parsed<T>(text: string | null): T | null {
   try {
     return text === null ? null : (JSON.parse(text) as T)

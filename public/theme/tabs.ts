@@ -1,10 +1,11 @@
 // The header's tabs and who is signed in, handed from page to page: a new page shows them from its first frame.
 import { parsed, tab } from './storage.ts'
 
-/** The header's markup as the page before had it. `t`: when that page was left. */
+/** The header's markup as the page before had it. */
 interface CarriedHeader {
   nav: string
   who: string
+  /** When the page before was left. */
   t: number
 }
 
@@ -18,11 +19,13 @@ export function highlightTab(bar: Element, isOn: (link: HTMLAnchorElement) => bo
 }
 
 const theBar = () => document.querySelector<HTMLElement>('header nav')
+/** The place in the header that says who is signed in. */
 const theWho = () => document.getElementById('who')
 
 /** Markup from another page's header, where it was escaped when it was drawn. */
 const nodesOf = (markup: string) => [...new DOMParser().parseFromString(markup, 'text/html').body.childNodes]
 
+/** Shows the previous page's header until this page has drawn its own. */
 function fillHeader(): void {
   const carried = parsed<CarriedHeader>(tab.read('rn.hdr'))
   if (!carried || !(Date.now() - carried.t <= 60_000)) return

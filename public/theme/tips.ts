@@ -3,10 +3,13 @@ import { layerOf } from './dialog.ts'
 import { element, html } from './html.ts'
 import { device } from './storage.ts'
 
+/** A tap on one of these already does something else, so it shows no tip. */
 const pressable =
   'a, button, input, select, textarea, summary, label, tr.click, .tile, [data-go], [data-org], [data-rn-case]'
+/** Boxes whose `title` is a remark on what they hold. */
 const boxWithNote = ':is(input, select, textarea):is(.pending, .shopedit, .odd, [data-fact])[title]'
 
+/** The tip that shows now (`box`), and the element that it belongs to (`target`). */
 let tip: { box: HTMLElement; target: HTMLElement; isOfBox: boolean; timer: number } | null = null
 
 function hideTip(): void {
@@ -55,6 +58,7 @@ function onTap(event: MouseEvent): void {
 
 export function setUpTips(): void {
   const setting = device.read('rn.tips')
+  /** Whether the device has a touch screen. */
   const touched = matchMedia('(hover: none), (pointer: coarse)').matches
   if (setting === 'off' || (setting !== 'on' && !touched)) return
   document.documentElement.classList.add('rnTips')

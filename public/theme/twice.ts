@@ -6,6 +6,7 @@
  */
 const near = 24
 
+/** How often a button has taken another one's place. Each time counts as a new screen. */
 let swaps = 0
 /** Call it when another button takes the place of the one that was pressed, and neither a view nor a dialog changes with it. */
 export const noteButtonSwap = (): void => void (swaps += 1)
@@ -27,6 +28,7 @@ function idOf({ target }: Event): string | undefined {
   return one?.dataset.id ?? one?.dataset.account
 }
 
+/** The last press that was no second one: when and where it was, what the screen showed, and the rows beside the pressed one. */
 let firstPress = {
   at: -Infinity,
   x: 0,

@@ -10,6 +10,7 @@ export function afterLoad(ms: number, step: () => void): void {
   else addEventListener('load', () => setTimeout(step, ms))
 }
 
+/** Gives an element a class for as long as its animation takes. `name`: the class. */
 function animate(box: Element, name: string): void {
   if (box.classList.contains(name)) return
   box.classList.add(name)
@@ -47,6 +48,7 @@ export function watchAddress(): void {
       if (hasLoaded && way === 'pushState' && !isOurs) slideSoon()
     }
   }
+  /** Whether `history.ts` had made the entry that was just left. */
   let wasOurs = false
   addEventListener(
     'popstate',
@@ -83,6 +85,7 @@ export function watchDialogs(): void {
   }).observe(document.body, { subtree: true, attributeFilter: ['style'], attributeOldValue: true })
 }
 
+/** Lets an overlay rise, if it covers the width of the window. */
 function rise(overlay: Element): void {
   if (overlay.matches('.modal, .ask, .rn-keypad, .card, #rnLoadBar') || !overlay.firstElementChild) return
   const { position, display } = getComputedStyle(overlay)

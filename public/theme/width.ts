@@ -1,9 +1,11 @@
 // The page's column widens for a table that would otherwise scroll sideways while the window has room beside it.
 
+/** Tables in one of these don't depend on the width of the page's column. */
 const outsideColumn = '.modal, .rnSheetHost, .rnScreen'
 
 /** How many pixels of the widest table can't be seen. */
 function shortfall(column: Element): number {
+  /** For each table, how many pixels of it can't be seen. */
   const hidden = [...column.querySelectorAll('table')].map(table => {
     if (!table.getClientRects().length || table.closest(outsideColumn)) return 0
     for (let box = table.parentElement; box && box !== column; box = box.parentElement) {
@@ -19,6 +21,7 @@ function widenColumn(): void {
   const column = document.querySelector<HTMLElement>('.wrap')
   if (!column || matchMedia('print').matches) return
   column.style.maxWidth = ''
+  /** The column's usual width. */
   const base = parseFloat(getComputedStyle(column).maxWidth)
   if (!base || innerWidth <= base + 40) return
   // A table that takes only part of the column gets only part of what the column gains. So the rest is added in a second pass.

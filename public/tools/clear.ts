@@ -6,6 +6,7 @@ import { readPapers, refresh, reread } from './load.ts'
 import { log } from './log.ts'
 import { chosenAccountIds, chosenPlace, KINDS, page, type Call, type Kind, type Paper } from './state.ts'
 
+/** How many of the documents are signed. */
 const signedOf = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
 
 /** Deletes documents with their stock movements, all or none. Answers null, or why not. */
@@ -15,6 +16,7 @@ async function purgeDocuments(papers: Paper[]): Promise<string | null> {
   const { error, status } = await client.rpc('rn_purge_documents', { p_ids: ids, p_signed: signedOf(papers) })
   if (!error) return null
   if (!status) {
+    // Nothing answered. Documents that are still there were not deleted.
     const left = await forIds(ids, some => rnFetchAll(() => client.from('rn_invoices').select('id').in('id', some)))
     if (!isLive(left)) return `${error.message}. Whether the documents are gone shows here once you are back in signal.`
     if (!left.data.length) return null
@@ -22,6 +24,7 @@ async function purgeDocuments(papers: Paper[]): Promise<string | null> {
   return `Stock movements not cleared, so nothing was deleted: ${error.message}`
 }
 
+/** Deletes data of one kind, batch by batch. `ids` are those of the rows, or of the accounts that have them. Answers null, or why not. */
 async function removeRows(kind: Kind, column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
   const rows = () => client.from(KINDS[kind].table as 'rn_payments')
   for (const some of batches(ids)) {
@@ -101,6 +104,7 @@ export function mayClear(kind: Kind): boolean {
   return !!(kind === 'visits' ? visits && typeof documents === 'number' : page.COUNTS[kind])
 }
 
+/** Asks before all data of one kind is deleted from the chosen accounts. */
 export async function askClear(kind: Kind): Promise<void> {
   await reread(`[data-clear="${kind}"]`)
   // `reread` has just redrawn the numbers. If there is nothing left to delete, or it can't be read, they show that, and no question is needed.
@@ -123,6 +127,7 @@ export async function askClear(kind: Kind): Promise<void> {
   )
 }
 
+/** Asks before one call is deleted, with its documents. */
 export async function askDelete(id: string): Promise<void> {
   await reread(`[data-delete="${id}"]`)
   const call = page.VISITS?.find(visit => visit.id === id)

@@ -5,6 +5,7 @@ import { page, whenChanged, type Kind } from './state.ts'
 
 function drawCounts(): void {
   const { ACCTS, COUNTS } = page
+  // `kind`: what the button beside the number deletes.
   const rows: [label: string, kind: Kind, count: number | null | undefined][] = [
     ['Visits', 'visits', COUNTS.visits],
     ['Visit lines', 'visits', COUNTS.lines],

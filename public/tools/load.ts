@@ -32,6 +32,7 @@ async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: C
   const newest = allCalls.data.toSorted(
     (a, b) => b.visit_date!.localeCompare(a.visit_date!) || a.id!.localeCompare(b.id!),
   )
+  // The ids of the calls that are shown.
   const shown = newest.slice(0, shownCalls).map(({ id }) => id!)
   const details = await forIds(shown, some =>
     rnFetchAll(() =>
@@ -52,6 +53,7 @@ async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'
   const answer = await forIds(ids, some =>
     rnFetchAll(() => client.from('rn_account_tallies').select('id, kind, n').in('account_id', some)),
   )
+  // The numbers of calls, and those of documents, with a row for each account.
   const [calls, papers] = [true, false].map(isCall => answer.data.filter(({ kind }) => (kind === 'visit') === isCall))
   return { ...answer, data: { visits: totOf(calls!, 'n'), documents: totOf(papers!, 'n') } }
 }
@@ -59,6 +61,7 @@ async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'
 /** The kinds whose rows have to be counted. For calls and documents the database keeps the numbers. */
 const countedKinds: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
+/** Counts the rows that these accounts have in a table. */
 async function countRows(table: string, ids: string[]): Promise<ReadResult & { data: number }> {
   const answers = await Promise.all(
     batches(ids).map(some =>
@@ -75,6 +78,7 @@ async function countRows(table: string, ids: string[]): Promise<ReadResult & { d
 
 async function readChosen(territory: string, account: string): Promise<Found & { unread: Set<string> }> {
   const unread = new Set<string>()
+  // Answers null for what could not be read, and adds the reason to `unread`.
   const ifLive = async <T>(reading: Promise<ReadResult & { data: T }>): Promise<T | null> => {
     const answer = await reading
     if (isLive(answer)) return answer.data
@@ -111,6 +115,7 @@ const countLines = newest(
   },
 )
 
+/** Reads the accounts of a territory, and what is there on the chosen one or on all of them. */
 export const load = newest(readChosen, async ({ unread, ...found }) => {
   assign(page, found)
   if (found.ACCTS) {
@@ -132,6 +137,7 @@ export async function refresh(part: 'found' | 'scope' = 'found', account = boxOf
   refocus($('refresh'))
 }
 
+/** Shows a hundred more calls. */
 export async function showMore(): Promise<void> {
   shownCalls += callsPerPress
   await refresh()

@@ -24,9 +24,11 @@ export interface Call {
   status: string
   /** When the call was last saved. */
   updated_at: string
+  /** How many lines the call has. */
   lines: number
 }
 
+/** A document, as far as its deletion needs it. */
 export interface Paper {
   id: string
   status: string

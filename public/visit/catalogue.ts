@@ -6,9 +6,13 @@ import { changed } from './state.ts'
 
 type Part = { part_no: string }
 
+/** The key of a part, made from its number: the same for every spelling. */
 export const keyOf = rnKeyOf
+/** How many units are in a case; null if that isn't known. */
 export const caseOf = ({ part_no }: Part): number | null => Number(rnCanonRow(part_no)?.case_qty) || null
+/** Whether the manufacturer bills the part, and not the distributor. */
 export const isOem = ({ part_no }: Part): boolean => !!rnCanonRow(part_no)?.oem
+/** Whether no van carries the part: stores get it only as a special order. */
 export const isSpecial = ({ part_no }: Part): boolean => !!rnCanonRow(part_no)?.special_order
 
 /** The one read of the catalogue, which all callers share. Null again after a read that failed, so that the next caller repeats it. */
@@ -24,6 +28,7 @@ async function read(): Promise<void> {
 }
 
 async function renew(): Promise<void> {
+  // Whether the catalogue has changed; null if it could not be read.
   const isAnother = await rnRenewCanon(client)
   if (isAnother) void changed('catalogue')
   if (isAnother === null) reading = null

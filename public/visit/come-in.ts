@@ -23,12 +23,14 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const startsNew = rnParam('new') === '1'
   if (territoryId && storeId && !startsNew) void beginSheet(storeId)
   if (territoryId) beginList(territoryId, !!storeId)
+  // On which day the distributor's weeks end.
   const week = rnLoadWeekEnd(client, distributor_id)
   // If the address names a store, its sheet opens first, and the device's copy of the settings for calls (`rules.ts`) is good enough: they hardly
   // ever change, and the rep is waiting. `renewRules` reads them from the server below.
   const rules = territoryId ? loadRules(territoryId, { fromDevice: !!storeId }) : null
   void loadCanon()
   const isOthers = territoryId ? isOthersTerritory(territoryId, me) : false
+  // What the page asks when it isn't known which territory to open.
   const territoryQuestion = { page: 'visit.html', what: 'A call is made on one account, in one territory' }
   page.TERR = await settleTerritory(me, territoryId, territoryQuestion, territories)
   if (!page.TERR) return

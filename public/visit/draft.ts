@@ -19,7 +19,9 @@ import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 
 const keyPrefix = 'rn.draft.'
+/** The name under which the device keeps a store's draft. `account`: the store's id. */
 const keyFor = (account: string) => keyPrefix + account
+/** When a draft was written. */
 const momentOf = ({ head }: VisitJob) => head.updated_at!
 
 /** The draft of a store. A device keeps one for each. */
@@ -46,7 +48,10 @@ export const strandedDrafts = (): (VisitJob & { label?: VisitLabel })[] =>
 let DRAFT_T: number | undefined
 /** Whether typing writes a draft. Not while a call is being opened: the page fills the boxes itself then. */
 let DRAFT_ARMED = false
-/** The draft that this sheet has written or restored, and how the sheet read at that time. The draft on the device may be another tab's. */
+/**
+ * The draft that this sheet has written or restored (`text`), its time (`at`), and how the sheet read then (`sheet`). The draft on the device may be
+ * another tab's.
+ */
 let DRAFT_OWN: { at: string; sheet: string; text: string } | null = null
 /** The sheet (`sheetSnapshot`) as it was last opened or saved. */
 let SHEET_SAVED: string | null = null
@@ -62,9 +67,11 @@ export const sheetSnapshot = (): string =>
     page.LINES.map(line => [line.part_no, figuresOf(line), line.deactivate]),
   ])
 
+/** Notes that the sheet is saved. `as`: how the sheet read then. Any other text makes it count as changed. */
 export const markSheetSaved = (as = sheetSnapshot()): void => {
   SHEET_SAVED = as
 }
+/** Whether the sheet reads differently than when it was last opened or saved. */
 export const sheetChanged = (): boolean => !page.READONLY && SHEET_SAVED !== null && sheetSnapshot() !== SHEET_SAVED
 /** Whether unsaved work is on screen. A sheet that was left for the list doesn't count: its changes are in the draft. */
 export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')) && sheetChanged()
@@ -76,6 +83,7 @@ function deleteIfSame(account: string, at: string | undefined): void {
   if (DRAFT_OWN?.at === at) DRAFT_OWN = null
 }
 
+/** Keeps the sheet's unsaved changes as the store's draft. If there are none, the draft is deleted. */
 function writeDraft(): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
@@ -134,6 +142,7 @@ export function draftKeep(): void {
  */
 export const isTyped = (): boolean => draftFlush() !== undefined
 
+/** Lets typing write drafts, or stops that while a call is being opened. */
 export function allowDraft(on: boolean): void {
   if (!on) {
     draftFlush()
@@ -166,6 +175,7 @@ export function settleDraft(visit: Visit, savedAt: string | undefined): void {
   if (page.VISIT === visit) writeDraft()
 }
 
+/** Unsaved work that was put back onto the sheet. */
 export interface Restored {
   lines: Line[]
   /** How many parts the draft changes on the call. */
@@ -178,7 +188,7 @@ export interface Restored {
   isOld: boolean
 }
 
-/** What the lines show of each part, as text to compare. A part that is listed under two spellings has both lines in it. */
+/** What the lines show of each part, as text to compare, by the part's key. A part that is listed under two spellings has both lines in it. */
 function partTexts(lines: Line[]): Map<string, string> {
   const parts = new Map<string, string>()
   for (const line of lines) {
@@ -195,7 +205,10 @@ function countDifferences(one: Line[], other: Line[]): number {
   return [...new Set([...those.keys(), ...these.keys()])].filter(key => those.get(key) !== these.get(key)).length
 }
 
-/** Merges a draft into its call, whose lines without the draft are `lines`. Null when the draft changes nothing. */
+/**
+ * Merges a draft into its call, whose lines without the draft are `lines`. `held`: the save of the call that waits on this device. Null when the
+ * draft changes nothing.
+ */
 export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?: VisitJob): Restored | null {
   const { account_id, known } = visit
   // Counts on a new call keep the date on which they were typed. Notes alone go with the next call, whatever its date.
@@ -204,9 +217,10 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   // If the store has turned goods down, `row.ordered` may have several possible figures: first the saved order, last the one that `takeOffOrder` has
   // reduced. The reduced one counts.
   const rows = known!.rows.map(row => ({ ...row, ordered: possibleValues(row.ordered).at(-1) }))
+  // The call without the draft.
   const onFile = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows }
   const merged = mergedIntoNewer(held ? withHeldShelf(typed, held) : withoutHeldShelf(typed), onFile)
-  // Stock levels in the draft that are older than those on the shelf are dropped.
+  // Stock levels in the draft that are older than those on the shelf are dropped. `shelf`: when each of those was changed, by the id of its row.
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))
   const parRows = merged.parRows.filter(row => !(shelf.get(row.id!)! > Date.parse(row.updated_at!)))
   const restoredLines = linesOfJob(account_id, { ...merged, parRows })

@@ -33,6 +33,7 @@ async function save(): Promise<void> {
   const visit = page.VISIT
   const isThere = staying()
   const pressedFrom = document.activeElement
+  // Whether the rep has gone into a box of the sheet since the press.
   const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
   const saved = await withButtonOff('saveVisit', null, () =>
     persist('open', 'sheetMsg', { reopens: true, tells: true }),
@@ -54,6 +55,7 @@ async function save(): Promise<void> {
 async function markClashesRead(id: string, account: string): Promise<void> {
   rnClashes.seen(id)
   const visit = page.VISITS_BY.get(account)?.find(one => one.id === id)
+  // Whether the server has noted the clashes, too, and not only this device.
   const isOnServer = clashesForMe(visit?.unread).length > 0
   if (visit) visit.unread = null
   renderPick()
@@ -61,11 +63,13 @@ async function markClashesRead(id: string, account: string): Promise<void> {
   if (isOnServer) await client.from('rn_visits').update({ unread: null }).eq('id', id).select('id')
 }
 
+/** Runs for each press on the Visits list. */
 function pickClick(event: Event): void {
   const target = event.target as Element
   const button = target.closest<HTMLElement>(
     '[data-open], [data-new], [data-past], [data-cancel], [data-doc], [data-read]',
   )
+  // Ids of stores (`open`, `newCallAt`, `past`, `account`), of calls (`resumes`, `cancel`, `clash`), and of a document (`doc`).
   const { open, visit: resumes, new: newCallAt, past, cancel, doc, read: clash, account } = button?.dataset ?? {}
   if (past) event.preventDefault()
   if (cancel) {
@@ -87,6 +91,7 @@ function pickClick(event: Event): void {
   }
 }
 
+/** Runs for each press on the list of a store's past calls. */
 function pastClick({ target }: Event): void {
   const row = (target as Element).closest<HTMLElement>('[data-visit]')
   if (!row) return
@@ -102,6 +107,7 @@ async function readAfterOutage(): Promise<void> {
   await showStock()
 }
 
+/** Reads the van's stock again, and draws it in the view that shows. */
 async function showStock(): Promise<void> {
   await Promise.all([loadCanon(), loadStock()])
   if (isShowing('sum')) return renderSummary()
@@ -125,6 +131,7 @@ async function readByNewKeys(): Promise<void> {
   totals()
 }
 
+/** Runs after the browser's Back or Forward: opens what the address names. */
 function followAddress(): void {
   const storeId = rnParam('a')
   if (isShowing('sheet') && !page.READONLY && storeId === page.ACCOUNT?.id) return
@@ -169,6 +176,7 @@ export function wireEvents(): void {
   })
   // Other tabs may send held work of the store that is open here, but not while the rep is typing or a customer is signing.
   whenChanged(['work'], () => rnWorkOn(isSigning() || sheetDirty() ? page.VISIT!.account_id : null))
+  // Held work of the store that is open here isn't sent by itself: the rep may still change it.
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
     return (

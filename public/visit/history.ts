@@ -11,6 +11,7 @@ const columns = 'id, account_id, visit_date, week_ending, status, updated_at'
 
 type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' | 'ordered' | 'delivered'>
 
+/** A store's past calls, newest first, and what each of them has counted and ordered, by the part's key (`byPart`). */
 interface History {
   past: PastVisit[]
   /** How many past calls the store has, with those that weren't read. */
@@ -36,6 +37,7 @@ export async function visitsOf(account: string, all = page.HISTORY_DEPTH > HISTO
   return data
 }
 
+/** Adds two figures of which either may be missing. Null if both are. */
 const addUp = (one: number | null, other: number | null): number | null =>
   one === null || other === null ? (one ?? other) : one + other
 
@@ -65,6 +67,7 @@ export async function readHistory(account: string, except: string | null): Promi
       ),
     ),
   )
+  // If a step fails, the later ones are left out, too: otherwise calls would be missing in between.
   const failed = answers.findIndex(({ error }) => error)
   const readSteps: { data: VisitLine[] }[] = answers.slice(0, failed < 0 ? undefined : failed)
   const shown = new Set(steps.slice(0, readSteps.length).flat())
@@ -101,6 +104,7 @@ export async function readHistory(account: string, except: string | null): Promi
 export const keepHistory = ({ past, total, byPart }: History): void =>
   void assign(page, { PAST: past, HISTORY_TOTAL: total, HISTORY: byPart })
 
+/** The number of the latest request for past calls. Answers to earlier ones are ignored. */
 let lastRequest = 0
 
 /** Reads a store's past calls and answers them. Puts them onto `page`, too, unless past calls were requested again meanwhile. */
@@ -128,8 +132,10 @@ export async function showMoreHistory(step: number): Promise<boolean> {
   return true
 }
 
+/** How the notes begin that an import has written. */
 const importNote = 'imported from the runsheet'
 
+/** The note on a call. `id`: the call's. */
 interface Note {
   id: string
   visit_date: string

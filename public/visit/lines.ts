@@ -5,6 +5,7 @@ import { caseOf, isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line, type ShelfRow } from './state.ts'
 import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Demand } from './suggest.ts'
 
+/** What a line has before anything is counted, ordered or changed. */
 const emptyFields = {
   ...figuresOf({}),
   id: null,
@@ -15,6 +16,7 @@ const emptyFields = {
   arrivedFill: 0,
 }
 
+/** The line of a part on the shelf, before anything is counted. `sort`: its place on the sheet. */
 export const blankLine = ({ id, part_no, product_id, service_label, par }: ShelfRow, sort: number): Line => ({
   ...emptyFields,
   shelf_id: id,
@@ -33,6 +35,7 @@ export const offShelfLine = (
   sort: number,
 ): Line => ({ ...emptyFields, shelf_id: null, part_no, product_id, service_label, sort })
 
+/** The line with the figures that the call has saved for it. */
 const asSaved = (line: Line, saved: CallLine): Line => ({ ...line, ...callLine(saved) })
 
 /** The lines of a sheet: the shelf in its order, each part with what the call has saved of it, then the parts that only the call has. */
@@ -41,7 +44,9 @@ export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
   // A part that the shelf lists in two spellings has a line for each.
   const isTwice = (key: string) => keys.indexOf(key) !== keys.lastIndexOf(key)
   const listedTwice = new Set(shelf.filter((_, i) => isTwice(keys[i]!)).map(row => row.part_no))
+  // By what a saved line finds its place on the sheet: a part that is listed twice by its spelling, any other by its key.
   const lineKey = (part_no: string) => (listedTwice.has(part_no) ? `as ${part_no}` : keyOf(part_no))
+  // The saved lines that have no place on the sheet yet, by `lineKey`.
   const unplaced = new Map(saved.map(line => [lineKey(line.part_no), line]))
   const takeLine = (key: string) => {
     const own = unplaced.get(key)
@@ -85,6 +90,7 @@ export function linesOfJob(
 export const linesOfFinished = (saved: CallLine[]): Line[] =>
   saved.map((own, sort) => asSaved(offShelfLine(own.part_no, own.product_id, null, sort), own))
 
+/** How much the store sells of a part; null if its past calls don't tell. */
 function demandFor(line: Line): Demand | null {
   const slots = page.HISTORY.get(keyOf(line.part_no))
   if (!slots) return null
@@ -96,12 +102,15 @@ function demandFor(line: Line): Demand | null {
   return demandOf(past.reverse(), page.CALL_WEEKS)
 }
 
+/** The shares of a case by which `oemCases` decides. */
 const oemBands = () => ({ low: page.OEM_LOW, high: page.OEM_HIGH })
+/** How many units are in a case of an OEM part. Null for other parts, which are ordered one by one. */
 const caseSize = (line: Line): number | null => {
   const size = isOem(line) ? caseOf(line) : null
   return size && size >= 2 ? size : null
 }
 
+/** How many units the page suggests to order; null if the part has no stock level or wasn't counted. */
 export function suggestedOrder(line: Line): number | null {
   const need = defaultOrder(line.par_at_visit, line.counted)
   const size = caseSize(line)

@@ -24,6 +24,7 @@ function lostRow(part = '', qty: number | null = null): HTMLElement {
   return row
 }
 
+/** `lost` only records lost sales. `nosale` also closes the call, on which nothing was sold. */
 type Mode = 'lost' | 'nosale'
 let LOST_MODE: Mode = 'nosale'
 
@@ -60,6 +61,7 @@ function openLost(mode: Mode): void {
       'This call has an order on it. A no-sale stop sells nothing — take the order off, or invoice it from the Summary.',
     )
   }
+  // A document that bills something, and that the rep can't change any more.
   const soldDoc = isNoSale && page.PAPER.find(doc => doc.kind !== 'credit' && !isChangeable(doc) && doc.line_count)
   if (soldDoc) {
     return tell(

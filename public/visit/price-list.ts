@@ -4,9 +4,10 @@ import { batches, forIds, isLive, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { page, type Line } from './state.ts'
 
-/** The price list that most of the other stores use. Of two that are used equally, the one found first. */
+/** The id of the price list that most of the other stores use. Of two that are used equally, the one found first. */
 async function usualList(account: string): Promise<string | null> {
   const stores = page.ACCTS.map(({ id }) => id).filter(id => id !== account && !page.THROW.has(id))
+  // How many stores use each price list, by the list's id.
   const tally = new Map<string, number>()
   for (const some of batches(stores)) {
     const answer = await rnFetchAll(
@@ -28,7 +29,10 @@ interface PriceList {
 
 const noList: PriceList = { name: '', prices: new Map() }
 
-/** Reads the store's price list; null when that fails. `lines`: reads only the prices of these parts. */
+/**
+ * Reads the store's price list; null when that fails. `ownList`: the id of the list in the store's settings. `lines`: reads only the prices of these
+ * parts.
+ */
 export async function readList(
   account: string,
   ownList: string | null,

@@ -23,6 +23,9 @@ export const forgetPrices = (): void => {
 /** Whether the store's prices are on `page` already, and good. */
 export const isPriced = (account: string): boolean => isCurrent && PRICES_ACC === account
 
+/**
+ * Reads a store's prices and its settings for calls. `list`: the price list by which a throw-away account values its goods; null for other stores.
+ */
 export async function readPricing(account: string) {
   const [prices, settings] = await Promise.all([
     rnFetchAll(
@@ -57,6 +60,7 @@ export async function readPricing(account: string) {
   }
 }
 
+/** The price of a unit without the incentive (`cost`), and with it (`gross`). */
 const unitPrice = (cost: number, incentive: number | null = null) => ({ cost, gross: cost + Number(incentive ?? 0) })
 
 /** Puts a store's prices onto `page`, and its settings for calls. */
@@ -87,6 +91,7 @@ export function keepPricing({
   isCurrent = isWhole
 }
 
+/** Whether a line needs a price from the store's price list. */
 const isUnpriced = (line: Line): boolean => !!line.product_id && !isOem(line) && !page.SUMPRICE.has(keyOf(line.part_no))
 
 /**

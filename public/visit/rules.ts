@@ -13,6 +13,7 @@ export const areRulesRead = (): boolean => areCallRulesRead && areVanRulesRead
  * caller renews them later.
  */
 export async function loadRules(territory_id: string, { fromDevice = false } = {}): Promise<void> {
+  // Takes the device's copy of an answer if that will do, else the server's.
   const read = async <Answer>(table: string, asked: PromiseLike<Answer>): Promise<Answer> =>
     (fromDevice && ((await rnFallback(rnKeyFor(asked, table))) as Answer | null)) || asked
   const [territory, distributor, van, warehouse] = await Promise.all([
@@ -67,6 +68,7 @@ export async function loadVanRules(territory_id: string): Promise<void> {
   void changed('rules')
 }
 
+/** The settings for calls, as text to compare. */
 const rulesNow = () =>
   [page.DELIVERY, page.OEM_LOW, page.OEM_HIGH, page.ALLOW_SHORT, page.STOCK_LOC, page.HAS_WAREHOUSE].join()
 

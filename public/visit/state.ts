@@ -4,6 +4,7 @@ import { changes } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 
+/** A store on the Visits list. */
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id'> & {
   /** A retired store, which is still listed while it has a call to finish. */
   isRetired?: boolean
@@ -28,6 +29,7 @@ export interface Visit {
   newId?: string
   account_id: string
   visit_date: string
+  /** The last day of the week in which the call counts. */
   week_ending: string | null
   status: string
   notes: string | null
@@ -53,6 +55,7 @@ export interface Visit {
   isAnew?: boolean
 }
 
+/** A line of the sheet: one part, with what is counted and ordered of it. */
 export interface Line extends Figures {
   /** The id of the line in `rn_visit_lines`; null until it is first saved. */
   id: string | null
@@ -60,7 +63,9 @@ export interface Line extends Figures {
   shelf_id: string | null
   part_no: string
   product_id: string | null
+  /** What the part is called on the store's shelf. */
   service_label: string | null
+  /** The line's place on the sheet. */
   sort: number
   /** The rep decided the order: it no longer follows the count. */
   edited: boolean
@@ -137,13 +142,16 @@ export const page = {
 
   /** The stores that may be called on, sorted by name. */
   ACCTS: [] as Account[],
-  /** How many parts each store's shelf carries, and the shelves themselves. A store that is missing here wasn't read yet. */
+  /** How many parts each store's shelf carries, and the shelves themselves, by the store's id. A store that is missing here wasn't read yet. */
   SHELF_SIZES: new Map<string, number>(),
   SHELVES: new Map<string, ShelfRow[]>(),
-  /** Each store's latest calls and all open ones, newest first. Until `VISITS_LOADED`, a store that is missing here may have calls, too. */
+  /**
+   * Each store's latest calls and all open ones, newest first, by the store's id. Until `VISITS_LOADED`, a store that is missing here may have calls,
+   * too.
+   */
   VISITS_BY: new Map<string, PastVisit[]>(),
   VISITS_LOADED: false,
-  /** The territory's throw-away accounts. */
+  /** The ids of the territory's throw-away accounts. */
   THROW: new Set<string>(),
 
   /** Whether drivers deliver in the territory: with `rep_orders`, the rep takes the order and a driver brings it. */
@@ -234,7 +242,10 @@ export const { changed, whenChanged } = changes<'paper' | 'catalogue' | 'work' |
 /** Whether a driver delivers the call's order. Not if the rep has taken that over. */
 export const isDriven = (): boolean =>
   page.ACCT_DELIVERS && page.DELIVERY === 'rep_orders' && !page.VISIT?.carried_by_rep
+/** Whether the open call is at a throw-away account, where goods are written off. */
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)
+/** The store with this id, if it is on the list. */
 export const accountWith = (id: string | null | undefined): Account | undefined =>
   page.ACCTS.find(account => account.id === id)
+/** The id of a store's distributor. */
 export const distributorOf = ({ distributor_id }: Account): string => distributor_id ?? page.ME!.distributor_id!

@@ -7,6 +7,7 @@ type Figure = number | null | undefined
 /** Halves go up, also below zero: -2.5 becomes -2. */
 const rounded = (n: number) => Math.round(n)
 
+/** What the shelf lacks, in whole units; null if the part has no stock level or wasn't counted. */
 export function defaultOrder(par: Figure, counted: Figure): number | null {
   const fill = missingOnShelf(par, counted)
   return fill === null ? null : Math.max(0, rounded(fill))
@@ -36,6 +37,7 @@ const middayOf = (date: string) => new Date(`${date}T12:00:00`).getTime()
  * that call's count, so it adds to what is there until the next one.
  */
 export function demandOf(past: PastCount[], callWeeks: number | null): Demand | null {
+  // The calls that have counted the part. `orderedSinceLast`: what was ordered from the count before until this one.
   const points: { date: string; counted: number; orderedSinceLast: number }[] = []
   let carry = 0
   for (const { date, counted, ordered } of past) {
@@ -59,6 +61,7 @@ export function demandOf(past: PastCount[], callWeeks: number | null): Demand | 
   return { perCycle: (sold / weeks) * (callWeeks ?? weeks / intervals), perCall: sold / intervals }
 }
 
+/** Shares of a case (`oemCases`). */
 interface Bands {
   low: number
   high: number

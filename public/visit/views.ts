@@ -3,6 +3,10 @@ import { tell, views } from '../page/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { changed, page } from './state.ts'
 
+/**
+ * `pick`: the Visits list. `history`: all calls of a store. `sheet`: one call. `sum`: its order summary. `held`: its documents that are held on this
+ * device.
+ */
 type View = 'pick' | 'history' | 'sheet' | 'sum' | 'held'
 
 const pageViews = views<View>()
@@ -15,6 +19,7 @@ export function show(view: View): void {
   void changed('work')
 }
 
+/** The id of the line in which each view shows its messages. */
 const messageLines: Record<View, string> = {
   pick: 'pickMsg',
   history: 'histMsg',

@@ -24,7 +24,9 @@ import { readPricing } from './pricing.ts'
 import { HISTORY_STEP, page } from './state.ts'
 import { isShowing } from './views.ts'
 
+/** How long a store counts as ready for work without signal. */
 const WARM_FRESH_MS = 12 * 3_600_000
+/** In milliseconds: how long reading ahead waits before it begins, and how long between two stores. */
 const startDelay = 2500
 const pauseBetween = 400
 
@@ -34,6 +36,7 @@ let WARM_RUN = 0
 let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
+/** Whether a store that was made ready at this time still counts as ready. */
 const isFresh = (at = -Infinity) => Math.abs(rnTrueNow() - at) < WARM_FRESH_MS
 
 /**
@@ -49,6 +52,7 @@ function stateOf(id: string): string {
 
 /** When each store was last made ready, by its `stateOf`. */
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}
+/** Notes that a store was made ready. `state`: its `stateOf`. */
 function warmMark(state: string): void {
   const fresh = Object.entries(warmSeen()).filter(([, at]) => isFresh(at))
   device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [state]: rnTrueNow() }))
@@ -112,6 +116,7 @@ async function prepareOpen(mayGoOn: () => boolean): Promise<boolean> {
   return true
 }
 
+/** The ids of the stores on which a call is planned within a week. */
 async function storesCalledSoon(): Promise<Set<string>> {
   const soon = new Set<string>()
   for (const some of batches(page.ACCTS.map(({ id }) => id))) {
@@ -126,11 +131,13 @@ async function storesCalledSoon(): Promise<Set<string>> {
   return soon
 }
 
+/** Makes one store after another ready. Stops when the rep goes elsewhere, or when a later run has begun. */
 async function prepareAll(run: number): Promise<void> {
   const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await Promise.all([pause(startDelay), shelvesCopied])
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return
   const seen = warmSeen()
+  // The stores that aren't ready, or were made ready too long ago.
   const due = page.ACCTS.filter(({ id }) => !isFresh(seen[stateOf(id)]))
   if (!due.length) return
   const soon = await storesCalledSoon()
@@ -147,6 +154,7 @@ async function prepareAll(run: number): Promise<void> {
   }
 }
 
+/** Begins to make the stores ready for work without signal. */
 export function warmQuietly(): void {
   WARM_RUN += 1
   warmSay()

@@ -8,6 +8,7 @@ import { loadRound, readRound } from './round/read.ts'
 import { page } from './state.ts'
 import { show } from './views.ts'
 
+/** The rights that decide what the page shows, in the order in which `loadRights` uses the answers. */
 const rightsToAsk = ['pull_bulk', 'verify', 'deliver', 'pull_orders', 'build_stock_order']
 
 /** Whether the page has been opened and its lists were read. If `loadRights` gets an answer after that, it has to load the deliveries itself. */
@@ -35,6 +36,7 @@ const loadRights = newest(
   },
 )
 
+/** Shows the card that leads to the stock of the warehouse. */
 function showStock({ id, name }: { id: string; name: string | null }): void {
   $<HTMLAnchorElement>('whStock').href = `stock.html?w=${id}`
   if (name)
@@ -51,6 +53,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
 
   readQueue.begin()
   readRound.begin()
+  // The warehouse's id and name; null for people who don't look after its stock.
   const warehouse = isAdmin || role === 'warehouse_manager' ? readWarehouse().then(({ data }) => data) : null
   const letterhead = client
     .from('rn_letterhead')

@@ -14,13 +14,16 @@ export type DeliveryLine = Row<'rn_delivery_queue_lines'>
 
 /** A rep's load ticket as the queue has it. */
 export type Load = Row<'rn_pull_queue'>
+/** A rep's request that the warehouse discard a load: when it was made, and by whom. */
 type DiscardRequest = Pick<Row<'rn_stock_docs'>, 'id' | 'discard_requested_at' | 'discard_requested_by_name'>
 
 export const page = {
+  /** The person who is signed in. */
   ME: null as Partial<Profile> | null,
   /** What this login may do here. */
   CAN: { pull: false, verify: false, deliver: false, pullOrders: false },
 
+  /** The reps' load tickets, also those that are finished. */
   QUEUE: [] as Load[],
   /** Why the last reading of `QUEUE` failed, if it did. `QUEUE` is then an earlier one. */
   UNREAD: '',
@@ -38,6 +41,7 @@ export const page = {
   /** The prices for the value of the load; null until they were read. */
   PRICEBASIS: null as PriceBasis | null,
 
+  /** The deliveries, also those that were made. */
   ROUND: [] as Delivery[],
   /** Deliveries that were voided in the last hours, or that the rep has taken over. */
   GONE: [] as Gone[],
@@ -48,12 +52,13 @@ export const page = {
   /** The territories' names by their ids, as far as they were asked for. */
   TERRN: new Map<string, string>(),
 
-  /** The open delivery and its lines. */
+  /** The open delivery and its lines. `mark` stands for the state that was read: nobody can sign for another one. */
   DROP: null as (Delivery & Pick<Row<'rn_delivery_queue'>, 'signature' | 'mark'>) | null,
   DROPLINES: [] as DeliveryLine[],
   /** Why the last reading of the open delivery failed, if it did. */
   DROP_UNREAD: '',
 
+  /** What documents show of the distributor. */
   LETTERHEAD: null as Letterhead | null,
 }
 

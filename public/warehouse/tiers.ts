@@ -2,15 +2,17 @@
 // else its month.
 import { rnIsoOf, rnMidday, rnPayWeek, rnToday } from '../session/index.ts'
 
-/** A heading for rows that are folded away. */
+/** A heading for rows that are folded away. Its `key` tells the day, week or month, as in “m:2026-10”. */
 interface Tier {
   key: string
   label: string
 }
+/** A heading with its rows. */
 export interface Tiered<T> extends Tier {
   rows: T[]
 }
 
+/** The day of a moment by the device's clock; null without a moment. */
 export const localDay = (instant: string | null | undefined): string | null => {
   const at = new Date(instant || NaN)
   return Number.isNaN(at.getTime()) ? null : rnIsoOf(at)
@@ -21,6 +23,7 @@ const dateText = (day: string, options: Intl.DateTimeFormatOptions) =>
 const numericDate = { month: '2-digit', day: '2-digit', year: 'numeric' } as const
 const daysSince = (day: string) => Math.round((rnMidday(rnToday()).getTime() - rnMidday(day).getTime()) / 86_400_000)
 
+/** The heading for a day. */
 export function tierOf(day: string): Tier {
   const week = rnPayWeek(day)
   if (week === rnPayWeek()) return { key: `d:${day}`, label: dateText(day, { weekday: 'short', ...numericDate }) }

@@ -11,6 +11,7 @@ let fullCard: HTMLElement | null = null
 
 const warehouseViews = views<View>()
 export const { isShowing } = warehouseViews
+/** Whether an entry of the browser's history is the one that this page has added. */
 const isOwnEntry = (state: unknown) => typeof state === 'object' && state !== null && 'rnWh' in state
 
 export function show(view: View): void {
@@ -27,6 +28,7 @@ export function show(view: View): void {
   fullCard = null
 }
 
+/** Shows the queue. The browser's history goes back, too, if this page has added an entry. */
 export function backToQueue(): void {
   if (WH_PUSHED && isOwnEntry(history.state)) return history.back()
   WH_PUSHED = false

@@ -2,6 +2,7 @@
 import { figureIn, isBroken, isRemark, isTotal, rowsOf, toCents, writtenIn, type Cell } from '../session/index.ts'
 import { cell, tabName, type Rows, type WorkBook } from './runsheet/cells.ts'
 
+/** A lent machine. `placed_on`: the day on which it was lent to the store. */
 export interface Machine {
   part_no: string
   serial_no: string | null
@@ -10,6 +11,7 @@ export interface Machine {
   note: string | null
 }
 
+/** What a store's tab says. `tab`: the name of the tab. `sumCost`: what all its machines cost. */
 export interface StoreTab {
   name: string
   customer_no: string
@@ -18,6 +20,7 @@ export interface StoreTab {
   sumCost: number
 }
 
+/** What was read from a workbook of lent machines. */
 export interface EquipmentBook {
   accounts: StoreTab[]
   /** What was not understood, where it is, and what was done instead. */
@@ -51,7 +54,9 @@ function machinesOn(rows: Rows, row: number, note: (words: string) => void): Mac
   const count = Math.max(1, Number(many))
   const date = fromSerialDate(placed)
   const serial = writtenIn(serials)
+  /** Whether there is a date where the serial number belongs. */
   const isDated = serials instanceof Date || isDateText(serial)
+  /** Whether the cell for the serial number has none that can be used. */
   const isNone = isDated || isBroken(serials) || isRemark(serial)
   if (isDated) note(`a date (${serial}) is in the serial column — kept as a note`)
   else if (serial && isNone) note(`serial "${serial}" not understood — left blank`)
@@ -71,6 +76,7 @@ function machinesOn(rows: Rows, row: number, note: (words: string) => void): Mac
 }
 
 function readTab(tab: string, rows: Rows, head: number, notes: string[]): StoreTab {
+  /** The place of the row with the totals, counted from 0. The machines end above it. -1 if there is none. */
   const total = rows.findIndex((_, i) => i >= head && [1, 2, 3].some(column => isTotal(cell(rows, i + 1, column))))
   const items: Machine[] = []
   for (let row = head + 1; row <= (total < 0 ? rows.length : total); row++) {

@@ -34,21 +34,27 @@ export interface CardReading {
   /** The store's name, as the workbook has it. */
   name: string
   age: Age
+  /** What the workbook says of the store itself. */
   card: Card
   /** Whether the workbook has a "Set Up Sheet". */
   su: boolean
   /** Whether the workbook has an "Info Sheet". */
   info: boolean
+  /** Who earns incentives at the store. */
   spiff: ReturnType<typeof peopleAndAge>['spiff']
+  /** The parts that the store carries. */
   shelf: ReturnType<typeof parseShelf>
+  /** How well the "Pricing" tab and the shelf fit together. */
   priced: Priced
   /** Why nothing was read from the "Pricing" tab; null if something was. */
   unpriced: string | null
+  /** The store's past calls. */
   visits: ReturnType<typeof parseVisits>
   /** Cells that can't be read, by tab and row. */
   unread: string[]
 }
 
+/** What was read of a file: the cards of one store or several, or the machines that are lent to the stores. */
 export interface FileReading {
   cards: CardReading[]
   equipment?: EquipmentBook
@@ -89,11 +95,13 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
 export type ToReader = { known: Known } | { file: File }
 export type FromReader = { says: string } | { reading: FileReading }
 
+/** Reads a workbook. `say` is told in words how far it is. */
 export type ReadFile = (file: File, say: (words: string) => void) => Promise<FileReading>
 
 export function fileReader({ products, weekEndsOn, today }: Known): ReadFile {
   rnSetWeekEnd(weekEndsOn)
   const layers = partLayers(products)
+  /** The key of each part number that was asked for, by the number as it is written. */
   const keys = new Map<string, string>()
   // Every cell of a grid asks for a key, so known ones are kept.
   const keyOf = (part: string) => {

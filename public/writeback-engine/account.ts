@@ -9,7 +9,9 @@ export interface Account {
   name: string
 }
 
+/** What a workbook says about its store. */
 interface Identity {
+  /** The store's name; empty if nobody has filled it in. */
   name: string
   /** The store's number, without leading zeros. */
   no: string
@@ -52,6 +54,7 @@ export function accountOf(
   const numbered = accts.filter(({ id }) => no && noOf.get(id) === no)
   const byName = named(name)
   const byNumber = numbered.length === 1 ? numbered[0] : undefined
+  /** Whether every store of that name has a number. Then the workbook's number goes before its name. */
   const areAllNumbered = byName.every(({ id }) => noOf.get(id))
   return (
     byName.find(account => numbered.includes(account)) ??

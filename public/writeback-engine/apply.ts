@@ -7,6 +7,7 @@ import { colLet, isoToSerial } from './places.ts'
 import type { NewColumn, Plan, PlannedRow, Visit } from './plan.ts'
 import { entryText, readZip, writeZip } from './zip.ts'
 
+/** `added`: columns that get a new part. `setupPath`: the file in the workbook's archive that holds the "Set Up Sheet". */
 interface Extras {
   places?: Places
   added?: NewColumn[]
@@ -28,6 +29,7 @@ function editRow(sheet: string, row: number, missing: string, edit: (text: strin
 
 type Figure = [column: number, value: number | null]
 
+/** What is written into one row of the sheet. */
 interface Figures {
   row: number
   /** What the error calls the row, if the sheet lacks it. */
@@ -40,6 +42,7 @@ interface Figures {
   mayKeep: boolean
 }
 
+/** The cells for a call's date, and for the week under which it is booked. */
 function datesOf({ visit_date, week_ending }: Visit, { dates }: Places): Figure[] {
   const [year, month, day] = visit_date.split('-').map(Number)
   return [
@@ -70,6 +73,7 @@ export async function apply(
   { places = usualPlaces, added = [], setupPath }: Extras = {},
 ): Promise<Applied> {
   const archive = readZip(source)
+  /** New texts for files in the workbook's archive, by the files' names. */
   const replaced = await recalculation(archive)
   let sheet = await entryText(archive, sheetPath)
   if (sheet === null) throw new Error(`sheet part missing: ${sheetPath}`)

@@ -10,6 +10,7 @@ interface Dated {
   week_ending: string | null
 }
 
+/** A call on a card, a store's workbook. */
 export interface Call {
   /** The call's date. If it can't be read: the day on which its week ends, or else the date of the call before or after it. */
   iso: string
@@ -85,6 +86,7 @@ export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp
   const formulaAt = (row: number, column: number) => cellAt(sheet, row, column)?.f?.replaceAll('$', '') ?? ''
   const isSummed = (row: number) =>
     columns.some(col => new RegExp(`(?<![A-Z:!])${colLet(col)}${row}(?![\\d:])`).test(formulaAt(row + 1, col)))
+  /** Whether the sheet has the template's formulas, which wait for the counts. */
   const isTemplate = Array.from({ length: last }, (_, i) => i + 1).some(row => row > heads && isSummed(row))
   const isWaiting = (row: number) =>
     !addsUp(row) &&

@@ -16,18 +16,23 @@ import { linesOf } from './report.ts'
 import { entryText, readZip } from './zip.ts'
 
 export interface Context extends Rules {
+  /** The accounts of the territory whose cards are updated. */
   accts: Account[]
-  /** The accounts' numbers, without their leading zeros. */
+  /** The accounts' numbers, without their leading zeros, by the accounts' ids. */
   noOf: Map<string, string>
+  /** The calls at these accounts that were made in Fieldhand. */
   visits: Visit[]
   /** Tells what would be written, and writes nothing. */
   dry?: boolean
 }
 
+/** What became of one card, a store's workbook. */
 export interface Written {
+  /** The card's store; null if none was found. */
   account: Account | null
   /** The report, line by line. */
   lines: string[]
+  /** The new workbook; null if nothing was written. */
   bytes: Uint8Array<ArrayBuffer> | null
   /** How many calls were added, how many were held back because the card may have them already, and how many on the card were filled in. */
   adds: number
@@ -60,12 +65,14 @@ export async function writeCard(
   const account = accountOf(identity, accts, noOf)
   if (!account)
     return leaveAlone(`no account on this territory matches "${identity.name || identity.stem}" -- left alone`)
+  /** The store that the file's name speaks of, if it is another one than the workbook's. */
   const namedStore = copiedFor(fileName, identity.name, account, accts)
   if (namedStore)
     return leaveAlone(`its file name says ${namedStore.name}, its Info Sheet ${account.name} -- left alone`)
   result.account = account
   const thisYear = new Date().getFullYear()
   const year = identity.year ?? thisYear
+  /** Whether another sheet of the workbook may hold the calls of the card's year. */
   const isOther = (tab: string) =>
     tabName(tab) !== 'runsheet' && !/\bold\b/i.test(tab) && (yearOf(tab) ?? year) === year
   const other = runsheetsIn(book).find(isOther)

@@ -7,6 +7,7 @@ const xmlEsc = (text: string) =>
 export const attribute = (tag: string, name: string): string | undefined =>
   new RegExp(`\\s${name}\\s*=\\s*(["'])(.*?)\\1`).exec(tag)?.[2]
 
+/** Where a row is in the text of its sheet. */
 interface RowSpan {
   start: number
   end: number
@@ -31,6 +32,7 @@ export function filteredRows(sheet: string): Set<number> {
   )
 }
 
+/** A cell, and where it is in the text of its row. */
 interface Cell {
   start: number
   end: number
@@ -85,6 +87,7 @@ export function setNumber(row: string, reference: string, value: number): { row:
 /** Whether a spreadsheet would take this text for a number, and keep all its digits. */
 const isNumber = (text: string) => /^[1-9]\d{0,14}$/.test(text)
 
+/** Writes a part number into a cell: as a number where nothing of it is lost, or else as text. */
 export const setPart = (row: string, reference: string, part: string): string =>
   isNumber(part)
     ? setNumber(row, reference, Number(part)).row

@@ -53,6 +53,7 @@ export function yearsOf(
   return year => year === begun || (isLong && year > begun)
 }
 
+/** `isNeeded`: whether a cell has to keep its formula. `filtered`: the rows that a filter hides. */
 export function decide(
   { Sheets }: WorkBook,
   grid: Grid,
@@ -69,6 +70,7 @@ export function decide(
     return beside ? [{ v, beside }] : []
   })
   const toWrite = own.filter(v => !held.some(each => each.v === v))
+  /** Columns for parts that the card doesn't have yet. */
   const newOnes = newColumns(toWrite, grid, colMap(grid.headers, canon), canon)
   const cols = colMap([...grid.headers, ...newOnes.map(({ col, name }) => ({ col, part: name }))], canon)
   const planned = plan({ cols, existing: grid.existing, free: grid.freeRows }, toWrite)

@@ -31,6 +31,7 @@ export function shifted(formula: string, rows: number, columns: number): string 
   return isSure ? moved : null
 }
 
+/** A cell that shares its formula with others. */
 interface Sharer extends Place {
   reference: string
   /** Where the formula's element begins in the text of the sheet. */
@@ -78,6 +79,7 @@ export function moveFormulas(sheet: string, written: Set<string>): string {
   const edits: { at: number; whole: string; next: string }[] = []
   for (const { holder, sharers } of sharedFormulas(sheet)) {
     if (!holder || !written.has(holder.reference)) continue
+    /** The cells that still need the formula. The first of them gets it. */
     const rest = sharers.filter(({ reference }) => !written.has(reference))
     const [heir] = rest
     if (heir) {

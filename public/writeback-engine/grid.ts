@@ -15,6 +15,7 @@ import { cellAt, valueAt, type WorkBook, type WorkSheet } from './book.ts'
 import { freeRows, isWrittenOn, noteCalls, withRightYear, type Call } from './calls.ts'
 import { squash } from './columns.ts'
 
+/** A column that has a part, and the part's number in its heading. */
 export interface Heading {
   col: number
   part: string
@@ -44,6 +45,7 @@ export interface Grid extends Places {
   existing: Set<string>
   /** The row of the last call that has a date or a week. */
   lastRow: number
+  /** The rows that are free for new calls: of the two that a call takes, the upper one. */
   freeRows: number[]
   /** How many calls have a week. */
   dated: number
@@ -68,9 +70,11 @@ const setUpRowOf = (sheet: WorkSheet, row: number, column: number) =>
 export function readGrid(book: WorkBook): Grid | null {
   const sheet = book.Sheets['Runsheet']
   if (!sheet) return null
+  /** The parts that the workbook lists for the store's shelf. */
   const shelf = parseShelf(book, squash)
   const parts = new Set((shelf.ok ? shelf.items : []).map(({ part_no }) => squash(part_no)))
   const rows = cellsOf(sheet)
+  /** Where the sheet has its parts and its dates; null if it names none of the parts. */
   const layout = layoutOf(rows, (row, column) => {
     const part = squash(String(valueAt(sheet, row, column) ?? ''))
     return parts.has(part) || setUpRowOf(sheet, row, column) ? part : undefined
@@ -105,6 +109,7 @@ function readHeadings(
   { heads, dates }: Places,
 ): Pick<Grid, 'headers' | 'slots'> {
   const [headers, slots]: [Heading[], Slot[]] = [[], []]
+  /** The first column after those for the dates. */
   const first = Math.max(...Object.values(dates)) + 1
   for (let col = first; col <= (sheet['!data']?.[heads - 1]?.length ?? 0); col++) {
     const suRow = setUpRowOf(sheet, heads, col)

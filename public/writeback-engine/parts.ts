@@ -2,6 +2,7 @@
 import { attribute } from './cells.ts'
 import { entryText, readZip, type Archive, type Replaced } from './zip.ts'
 
+/** The names of files in a workbook's archive. `chainPart` is its list of formulas. */
 const workbookPart = 'xl/workbook.xml'
 const relationsPart = 'xl/_rels/workbook.xml.rels'
 const typesPart = '[Content_Types].xml'

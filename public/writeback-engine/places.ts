@@ -12,6 +12,7 @@ export const isoToSerial = (iso: string): number =>
 export const serialToIso = (serial: number): string =>
   new Date(EXCEL_EPOCH + Math.round(serial) * dayMs).toISOString().slice(0, 10)
 
+/** A column's number by its letters: 28 for "AB". `colLet` does the reverse. */
 export const colNum = (letters: string): number =>
   Array.from(letters).reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0)
 

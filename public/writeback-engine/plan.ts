@@ -12,6 +12,7 @@ export interface VisitLine {
   ordered: number | null
 }
 
+/** A call that was made in Fieldhand. */
 export interface Visit {
   id: string
   account_id: string
@@ -22,6 +23,7 @@ export interface Visit {
   waiting?: string[]
 }
 
+/** The figures of one part on a call, and the column that they go into. */
 interface PlannedCell {
   col: number
   part: string
@@ -48,6 +50,7 @@ export interface Plan {
   fills: PlannedRow[]
 }
 
+/** A free column that gets a part. `name`: the part's number in the heading. */
 export interface NewColumn extends Slot {
   name: string
 }
@@ -77,6 +80,7 @@ interface Room {
   free: number[]
 }
 
+/** Finds a free row for each call that the card lacks, the oldest call first. */
 export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: KeyOf = part => part): Plan {
   const made: Plan = { adds: [], skipped: [], noRoom: [], missingParts: new Set(), fills: [] }
   const rows = [...free]
@@ -114,6 +118,7 @@ export function fillsOf(
   /** The cells that earlier calls of this list fill in. Another call of the same day has the same row, and must not write there again. */
   const taken = new Set<string>()
   return skipped.flatMap(({ v }): PlannedRow[] => {
+    /** Where the card has this call: several rows if the store was called on twice that day. */
     const rows = rowsOf.get(keyOnCard(existing, v)!) ?? []
     const [row] = rows
     if (!row) return []

@@ -2,12 +2,14 @@
 import type { Decision } from './decide.ts'
 import { colLet } from './places.ts'
 
+/** `near`: how many days apart two calls may be and still be taken for one. `dry`: the update only tells what it would write. */
 export function linesOf(
   { elsewhere, held, hidden, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
   near: number,
   dry: boolean,
 ): string[] {
   const lines: string[] = []
+  /** Adds a sentence that lists something, unless there is nothing to list. */
   const say = <T>(list: T[], start: string, each: (one: T) => string, between = ', ') => {
     if (list.length) lines.push(start + list.map(each).join(between))
   }

@@ -1,7 +1,10 @@
 // Reads and writes ZIP archives, such as workbooks. Entries that aren't replaced are copied as they were packed, so a workbook keeps them unchanged.
 import { crc32 } from '../session/index.ts'
 
-/** A file in the archive. `mtime` and `mdate`: when it was changed. `csize` and `usize`: its size when packed, and when unpacked. */
+/**
+ * A file in the archive. `method`: how it is packed. `mtime` and `mdate`: when it was changed. `csize` and `usize`: its size when packed, and when
+ * unpacked.
+ */
 interface Entry {
   name: string
   /** The entry's name, byte for byte: not every program writes names in UTF-8. */
@@ -13,12 +16,14 @@ interface Entry {
   crc: number
   csize: number
   usize: number
+  /** The file's rights and attributes, as its system keeps them. */
   extAttr: number
   /** Where the entry's packed bytes begin in the archive. */
   dataOff: number
 }
 
 export interface Archive {
+  /** All bytes of the archive. */
   u8: Uint8Array<ArrayBuffer>
   entries: Entry[]
 }
@@ -31,7 +36,9 @@ const SIG_EOCD = 0x06054b50
 const SIG_CEN = 0x02014b50
 const SIG_LOC = 0x04034b50
 
+/** Marks entries whose size is only told after their bytes. Entries that are written here have it before them. */
 const descriptorFlag = 8
+/** The usual way to pack. The only other one that is read is 0: not packed. */
 const deflateMethod = 8
 
 export function readZip(u8: Uint8Array<ArrayBuffer>): Archive {
@@ -86,6 +93,7 @@ export async function entryText({ u8, entries }: Archive, name: string): Promise
   return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(content)
 }
 
+/** An entry with its bytes, as they are packed. */
 interface Packed extends Entry {
   data: Uint8Array
 }
@@ -97,6 +105,7 @@ async function pack(entry: Entry, text: string): Promise<Packed> {
 }
 
 export async function writeZip({ u8, entries }: Archive, replaced: Replaced): Promise<Uint8Array<ArrayBuffer>> {
+  /** The entries of the new archive. */
   const kept: Packed[] = []
   for (const entry of entries) {
     const text = replaced.get(entry.name)
@@ -128,6 +137,7 @@ export async function writeZip({ u8, entries }: Archive, replaced: Replaced): Pr
     writeUint16(nameBytes.length, 0)
   }
 
+  /** Where the header of each entry begins. */
   const headers = kept.map(entry => {
     const header = at
     writeUint32(SIG_LOC)

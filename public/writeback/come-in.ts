@@ -22,6 +22,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
   ])
   const error = territories.error ?? stores?.error
   if (error) return startLater('your territories', error.message)
+  /** The ids of the person's own territories; null for admins, who may choose any. */
   const own = stores && new Set(stores.data.map(store => store.territory_id))
   page.TERRS = (territories.data ?? []).filter(({ id }) => !own || own.has(id))
 

@@ -9,6 +9,7 @@ function dataOrThrow<T>(reading: ReadResult & { data: T }): T {
   return reading.data
 }
 
+/** Reads a territory's accounts, and their calls from the day `from` on. */
 export async function readTerritory(
   territory: string,
   from: string,

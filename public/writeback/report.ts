@@ -4,6 +4,7 @@ import { download, usDate } from '../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
 
+/** What an update did to one card. */
 export interface Outcome {
   name: string
   lines: string[]
@@ -24,6 +25,7 @@ function pills({ state, adds, filled }: Outcome): Markup {
   ${filled > 0 && html`<span class="pill good">${filled} filled in</span>`}`
 }
 
+/** The class that colors a line of the report. */
 function toneOf(line: string): string {
   if (/^STOP|^NOT saved|could not|no account|no Runsheet/.test(line)) return 'bad'
   return /^HELD|NO ROOM|NOT written/.test(line) ? 'gold' : ''

@@ -29,6 +29,7 @@ export async function run(chosen: Card[]): Promise<void> {
   const cards = chosen.filter(({ name }) => /\.xlsx$/i.test(name) && !name.startsWith('~$'))
   const territory = boxOf('terr').value
   const from = boxOf('from').value
+  /** How many days after a call on the card another one is still taken for the same call. */
   const near = Math.max(0, Math.trunc(numberIn(boxOf('near').value) ?? 0))
   if (!cards.length) return tell('msg', 'Those are not .xlsx runsheets.')
   if (!territory) return tell('msg', 'No territory to read visits for.')

@@ -7,9 +7,11 @@ import type { RecordCard } from '../record/cards.ts'
 import { isInternal, page, type Account } from '../state.ts'
 import { budgetOf, fiscalStart, monthsFrom, type Budget, type Spending } from './months.ts'
 
+/** "2026-08" as "Aug 2026". */
 const monthName = (key: string) =>
   new Date(`${key}-15T12:00:00`).toLocaleDateString('en-US', { month: 'short', year: 'numeric' })
 
+/** The distributor's settings for the budget. `share`: the part of the sales, as a fraction. `start`: the first day of the fiscal year. */
 async function readSettings() {
   const { data } = await client
     .from('rn_distributor_settings')
@@ -23,6 +25,7 @@ async function readSettings() {
   }
 }
 
+/** A query for documents with their totals. */
 const documentSummaries = () => client.from('rn_invoice_summary')
 
 /**
@@ -30,6 +33,7 @@ const documentSummaries = () => client.from('rn_invoice_summary')
  * date, are what was given away or written off.
  */
 async function readDocuments(account: Account, start: string) {
+  // The territory's own accounts, the open one included. All others are stores.
   const internalIds = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
   const stores = page.ACCTS.map(({ id }) => id).filter(id => !internalIds.includes(id))
   const [spent, ...sales] = await Promise.all([
@@ -63,8 +67,10 @@ async function readPurposes(ids: string[]): Promise<Map<string, string | null>> 
   return new Map(answers.flatMap(({ data }) => data).map(({ id, product_kind }) => [id, product_kind]))
 }
 
+/** Whether the page still shows this account's record. */
 const isOpen = ({ id }: Account) => page.CURRENT?.id === id
 
+/** Reads the figures for the card; null if the distributor doesn't show the budget. */
 async function readBudget(account: Account) {
   const settings = await readSettings()
   if (!settings.isShown) return null
@@ -75,6 +81,7 @@ async function readBudget(account: Account) {
     $('promoBody').replaceChildren()
   }
   const documents = await readDocuments(account, settings.start)
+  // What the territory's own accounts have used: their documents that are neither drafts nor void.
   const issuedDocs = documents.spent.data.filter(doc => !rnVoid(doc) && doc.status !== 'draft')
   return {
     ...settings,
@@ -88,6 +95,7 @@ const loadPromoBudget = newest(readBudget, (read, account) => {
   if (!isOpen(account)) return
   $('cardPromo').hidden = !read
   if (!read) return
+  // `spent`: all documents of the territory's own accounts; `issuedDocs`: those that count; `purposes`: what each of these was for, by its id.
   const { share, start, spent, sales, issuedDocs, purposes, error } = read
   if (error) {
     $('promoSub').textContent = ''
@@ -111,6 +119,7 @@ const loadPromoBudget = newest(readBudget, (read, account) => {
   drawBudget(budget, share, start, spent.data.filter(doc => !rnVoid(doc) && doc.status === 'draft').length)
 })
 
+/** What the budget is spent on, with the headings of the columns. */
 const kindWords = { writeoffs: 'Write-offs', promo: 'Promo', equipment: 'Equipment' }
 const budgetKinds = ['writeoffs', 'promo', 'equipment'] as const
 

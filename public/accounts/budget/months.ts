@@ -10,10 +10,12 @@ interface MonthRow {
   promo: number
   equipment: number
 }
+/** The value of one document in dollars, and its month as "2026-08". */
 interface Sale {
   month: string
   amount: number
 }
+/** The value of what one document gave away, and what for. */
 export interface Spending extends Sale {
   kind: 'writeoffs' | 'promo' | 'equipment'
 }
@@ -30,7 +32,7 @@ export function fiscalStart(setting: string | null | undefined, today: string): 
   return startIn(year) <= today ? startIn(year) : startIn(year - 1)
 }
 
-/** Every month from one day to another, both included. */
+/** Every month from one day to another, both included, as "2026-08". */
 export function monthsFrom(start: string, today: string): string[] {
   const months: string[] = []
   const last = today.slice(0, 7)
@@ -70,6 +72,7 @@ export function budgetOf(keys: string[], sales: Sale[], spent: Spending[], share
     0,
     allMonths.findIndex(row => row.sales || row.writeoffs || row.promo || row.equipment),
   )
+  // What is left of the budget after all months so far.
   let left = 0
   // Rounded to whole cents. Otherwise a budget that is used up exactly could show as overdrawn.
   const months = allMonths

@@ -57,7 +57,9 @@ export type ReviewRow = SkippedFile | ReviewedCard
 /** `account_no`: the number of an account that this import has made, because its settings may not be saved yet. */
 export type KnownAccount = Account & { account_no?: string }
 
-/** What the page knows of the accounts. */
+/**
+ * What the page knows of the accounts. `settings`: by account; `lists`: the distributor's price lists; `territory`: the id of the open territory.
+ */
 export interface OnFile {
   accounts: KnownAccount[]
   settings: Map<string, Settings>
@@ -88,6 +90,7 @@ function accountOf(reading: CardReading, file: string, onFile: OnFile) {
   // The stores of a chain's workbook share its number, which therefore can't tell them apart.
   const number = reading.store === null ? custKey(reading.card.account_no) : ''
   const sameName = find(reading.name)
+  // The number of the account that has the card's name.
   const numberStored = custKey(numberOnFile(sameName, onFile))
   if (!sameName || !number || !numberStored || number === numberStored)
     return { exists: sameName, twin: null, secondName: reading.name }
@@ -141,6 +144,7 @@ export const isTakenWhole = (row: ReviewedCard, rows: ReviewRow[]): boolean => r
 export const mayImportMore = (row: ReviewedCard, rows: ReviewRow[]): boolean =>
   row.isOld && !row.done && !newerOf(row, rows)
 
+/** Why a copied workbook is skipped. `name`: the store that its file is named after. */
 const copyWords = ({ name }: { name: string }): string =>
   `its file name says ${name}: correct the file name, or its Info Sheet`
 
@@ -149,6 +153,7 @@ const copyWords = ({ name }: { name: string }): string =>
  * old store has a workbook of its own with the same number and year.
  */
 export function skipIfCopy(row: ReviewRow, _: number, rows: ReviewRow[]): ReviewRow {
+  /** Whether a workbook's file is named after the store in it. */
   const isOwn = ({ file, name }: ReviewedCard) => norm(stemOf(file)) === norm(name)
   if (!isImportable(row) || row.store !== null || isOwn(row)) return row
   const { file, name, card, age } = row
@@ -163,6 +168,7 @@ export function skipIfCopy(row: ReviewRow, _: number, rows: ReviewRow[]): Review
   return own ? { file, name, skip: `that is ${own.file}: correct this file's name, or its Info Sheet` } : row
 }
 
+/** The price list that the account has already, and the one that it gets. */
 function priceListsFor(card: CardReading['card'], exists: Account | null, { settings, lists }: OnFile) {
   const stored = settings.get(exists?.id ?? '')?.price_list_id
   const listOnFile = lists.find(({ id }) => id === stored)?.id ?? null
@@ -175,6 +181,7 @@ function ageFlags({ age }: CardReading, exists: Account | null, { bringsOnlyCall
   return { isOld, isWhole: !isOld }
 }
 
+/** Proposes what becomes of a card. The cards of copied workbooks, and of stores in other territories, are skipped. */
 export function reviewCard(reading: CardReading, file: string, onFile: OnFile): ReviewRow {
   const accountFound = accountOf(reading, file, onFile)
   const { exists, secondName } = accountFound
@@ -216,6 +223,7 @@ export function findAccountAgain(row: ReviewedCard, onFile: OnFile): void {
   assign(row, found, { name: found.secondName, listOnFile, list: listOnFile ?? row.list })
 }
 
+/** The settings for which a card has another value than its account. */
 export const conflictsOf = ({ card, spiff, exists }: ReviewedCard, { settings }: OnFile): SettingConflict[] =>
   exists ? cardConflicts(card, spiff, settings.get(exists.id)) : []
 

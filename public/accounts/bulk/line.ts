@@ -44,11 +44,14 @@ export function termsToAsk({ card, exists, replace }: ReviewedCard, stored: Part
   return exists && asksForTerms() && asked !== inForce && (replace || !inForce) ? asked : ''
 }
 
+/** A note on something that the person should check. `quietNote` is for what is only good to know. */
 const goldNote = (words: Markup | string): Markup => html`<small class="gold">${words}</small>`
 const quietNote = (words: Markup | string): Markup => html`<small class="muted">${words}</small>`
+/** A button within a note. `name`: its `data-act`, which says what a press does. */
 const actButton = (name: string, words: string): Markup =>
   html`<button type="button" class="link" data-act="${name}">${words}</button>`
 
+/** Names the settings in which card and account differ: which ones the card replaces, and which stay. */
 function conflictsNote(row: ReviewedCard): Markup | false {
   const conflicts = conflictsOf(row, onFile()).filter(({ k }) => k !== 'account_no')
   if (!conflicts.length) return false
@@ -74,6 +77,7 @@ function termsNote(row: ReviewedCard): Markup | false {
 const isInTerritory = (account: Account | undefined): boolean =>
   !!account && (!account.territory_id || account.territory_id === page.TERR?.id)
 
+/** Says that another account has this card's name or number, and offers to change whether the card updates it or makes a second store. */
 function twinNote(row: ReviewedCard): Markup | false {
   const { twin, exists, card, name } = row
   if (!twin) return false
@@ -103,6 +107,7 @@ function sameNumberNote(row: ReviewedCard): Markup | false {
 
 /** Names the shelf lines that the import removes: the card doesn't list them, and nobody has typed them by hand. */
 function goneLinesNote({ exists, shelf }: ReviewedCard): Markup | false {
+  // The shelf on file.
   const before = (exists && page.SHELVES.get(exists.id)) ?? []
   if (!shelf.ok) return false
   const lines = applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)
@@ -132,6 +137,7 @@ function peopleNote({ exists, spiff, leavers, payouts }: ReviewedCard): Markup |
     }`
 }
 
+/** The tick box that imports all of an old workbook, and not only its calls. */
 const wholeTick = ({ age, isWhole }: ReviewedCard): Markup =>
   html`<label class="tick"><input type="checkbox" data-whole${isWhole && html` checked`}>
     <span>${goldNote(`take its prices, shelf and people, too, though it is from ${age.year}`)}</span></label>`
@@ -147,6 +153,7 @@ export function effectsOf(row: ReviewedCard): Markup | false {
     ${row.isWhole && html`${conflictsNote(row)}${termsNote(row)}${goneLinesNote(row)}${peopleNote(row)}`}`
 }
 
+/** The cell “What happens”. */
 export const becomesCell = (row: ReviewedCard): Markup =>
   row.done
     ? html`<span class="pill good">${row.done}</span>`
@@ -177,11 +184,13 @@ export function numberNote(row: ReviewedCard): Markup {
 
 export const lacksNumber = (row: ReviewedCard): boolean => !row.card.account_no.trim() && !onFileNo(row, onFile())
 
+/** The note below a card's price list: why none was found, or why the account keeps the one that it has. */
 export function listNote({ card, list, listOnFile }: ReviewedCard): Markup {
   const words = card.price_list
   if (!list)
     return goldNote(words ? `the card has “${words}” there, which is not a price list` : 'the card names no price list')
   if (list !== listOnFile) return html``
+  // The price list that the card names.
   const said = matchList(words, page.LISTS)
   return quietNote(
     said && said.id !== list ? `kept as set on the account; the card says “${words}”` : 'as set on the account',
@@ -197,6 +206,7 @@ function managersCell({ card }: ReviewedCard): Markup {
     ['Parts', card.parts_manager],
     ['Acctg', card.accounting_contact],
   ].filter(([, name]) => name)
+  // Whether the card says how many people the store has.
   const isCounted = card.advisor_count !== null || card.technician_count !== null
   return html`
     ${people.length ? people.map(([label, name]) => html`<div><small class="muted">${label}</small> ${name}</div>`) : goldNote('none on the card')}
@@ -224,6 +234,7 @@ export const isFillable = (row: ReviewedCard): boolean => !row.done && isTakenWh
 
 function reviewedCells(row: ReviewedCard): Markup {
   const disabledIfDone = !!row.done && html` disabled`
+  // Whether the card's boxes can be filled in; and whether more than its calls is imported.
   const [isOpen, isWhole] = [isFillable(row), isTakenWhole(row, bulk.CARDS)]
   const disabledIfLocked = !isOpen && html` disabled`
   return html`

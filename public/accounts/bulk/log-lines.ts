@@ -9,6 +9,7 @@ import type { Imported } from '../runsheet/visits.ts'
 
 const commaList = (parts: string[]) => parts.join(', ')
 
+/** Says how many shelf lines were imported and priced, what was removed, and whose incentives have stayed (`held`). */
 export function shelfNotes(
   { shelf, priced, unpriced }: Pick<CardReading, 'shelf' | 'priced' | 'unpriced'>,
   { gone, held }: ShelfImport,
@@ -51,6 +52,7 @@ export const readNotes = ({ fixed = [], aside = [], tabs = [] }: ReadingNotes): 
     aside.length && `not read as calls: ${commaList(aside)}`,
   ].filter(note => typeof note === 'string')
 
+/** Notes on rows that were left out because nobody can tell their date. */
 export const oddNotes = ({ odd = [] }: ReadingNotes): string[] =>
   odd.length
     ? [
@@ -62,6 +64,7 @@ export const oddNotes = ({ odd = [] }: ReadingNotes): string[] =>
 
 export const dateNotes = (dates: ReadingNotes): string[] => [...readNotes(dates), ...oddNotes(dates)]
 
+/** Says how many past calls were new, completed, or on file already. */
 export function visitNote({ added, repaired, skipped }: Imported, dates: ReadingNotes): string {
   const parts = [
     added && counted(added, 'past visit'),
@@ -75,6 +78,7 @@ export function visitNote({ added, repaired, skipped }: Imported, dates: Reading
 export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }): string =>
   `calls ${everyWeeks(weeks)} (estimated from ${counted(calls, 'call')})`
 
+/** Says whom the spiff tab lists, whom it no longer lists (`gone`), and for whom it has another payout account (`moved`). */
 export const peopleNotes = (
   { advisors, technicians }: { advisors: number; technicians: number },
   { gone, moved }: PeopleImport,

@@ -52,8 +52,10 @@ async function readAccountData(): Promise<void> {
   clearInterval(counter)
 }
 
+/** Adds what was read from a dropped file to the review. */
 function addToReview(dropped: File, { cards, equipment, skip }: FileReading): void {
   const file = dropped.name
+  // A workbook without calls may lie in a folder that tells its year.
   const aged = cards.map(card => ({ ...card, age: ageIn(foldersOf(dropped), card.age, thisYear()) }))
   bulk.CARDS.push(...aged.map(card => reviewCard(card, file, onFile())))
   if (skip !== undefined) bulk.CARDS.push({ file, skip })
@@ -76,6 +78,7 @@ async function readCards(files: File[]): Promise<void> {
   showStatus(`Reading ${counted(files.length, 'file')}…`)
   const bar = $<HTMLProgressElement>('readBar')
   assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
+  // What the reading threads have to know before they read a workbook.
   const readerData = {
     products: page.PRODUCTS.map(({ part_no, part_short }) => ({ part_no, part_short })),
     weekEndsOn: rnWeekEndsOn(),

@@ -56,6 +56,7 @@ function paintHint(at: HTMLElement): void {
   const entry = partAt(at)
   const [hint, tick] = [at.querySelector('.hint')!, at.querySelector<HTMLInputElement>('.tick input')!]
   const product = unknownTarget(entry, resolveProduct)
+  // The product that has this spelling as its short name already.
   const aliasHolder = product && aliasOwner(entry.spelling, page.PRODUCTS)
   const isTaken = !!aliasHolder && aliasHolder.id !== product.id
   if (isTaken) tick.checked = entry.alias = false

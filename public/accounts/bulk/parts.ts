@@ -4,6 +4,7 @@ import type { CardLine } from '../../workbook-reader/runsheet/shelf.ts'
 import type { Product } from '../state.ts'
 import type { ReviewedCard } from './cards.ts'
 
+/** A part number on the cards that the catalogue lacks, and what somebody has answered about it. */
 export interface UnknownPart {
   /** The part number as it is written on the first card that has it. */
   spelling: string
@@ -12,6 +13,7 @@ export interface UnknownPart {
   accounts: string[]
   /** Whether two products fit this spelling, so that neither is taken. */
   ambiguous: boolean
+  /** What becomes of lines with this number: they are imported as they are, get the number of a product (`point`), or are left out. */
   action: 'keep' | 'point' | 'skip'
   /** For the action "point": the typed number of the product that this spelling stands for. */
   target: string
@@ -19,9 +21,13 @@ export interface UnknownPart {
   alias: boolean
 }
 
+/** Finds a product by its part number; null if none fits. */
 type FindProduct = (part: string) => Product | null
 
-/** Lists the unknown part numbers on these cards. Answers that were given before stay with them. */
+/**
+ * Lists the unknown part numbers on these cards. Answers that were given `before` stay with them. `loose`: products by number without leading zeros;
+ * null where several fit.
+ */
 export function scanUnknownParts(
   cards: Pick<ReviewedCard, 'name' | 'shelf'>[],
   before: Map<string, UnknownPart>,

@@ -6,6 +6,7 @@ interface PriceList {
   name: string
 }
 
+/** Words that say nothing about which list is meant. */
 const fillerWords = new Set(['PRODUCT', 'LIST', 'PRICE'])
 
 /** Keys to compare names by: their words in alphabetical order, and run together in their own order and in the reverse one. */

@@ -18,6 +18,7 @@ import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
 
 const reviewedCards = () => bulk.CARDS.filter(isImportable)
+/** Cards that have no price list yet, and can be given one. */
 const cardsWithoutList = () => reviewedCards().filter(row => !row.list && isFillable(row))
 
 const cardRow = (row: ReviewRow, i: number): Markup =>
@@ -35,6 +36,7 @@ const giveListsHtml = (): Markup => html`
   <select id="listForAll" aria-label="Price list for all of them"><option value="">choose a list</option>${listOptions()}</select>
   <button type="button" class="btn" id="applyList">Apply</button>`
 
+/** Cards of earlier years for which somebody may still choose to import more than their calls. */
 const cardsOfEarlierYears = () => reviewedCards().filter(row => mayImportMore(row, bulk.CARDS))
 
 const takeAllTick = (): Markup => html`<label class="tick"><input type="checkbox" id="allWhole">
@@ -86,6 +88,7 @@ function drawTickForOlder(): void {
   host.hidden = cards.length < 2
   draw(host, host.hidden ? html`` : takeAllTick())
   if (host.hidden) return
+  // `wanted`: how many of these cards are ticked to be imported whole.
   const [box, wanted] = [boxOf('allWhole'), cards.filter(({ isWhole }) => isWhole).length]
   assign(box, { checked: wanted === cards.length, indeterminate: wanted > 0 && wanted < cards.length })
   if (isFocused) box.focus({ preventScroll: true })
@@ -114,6 +117,7 @@ function drawRows(): void {
   drawShared()
 }
 
+/** Draws the whole review. `clear`: what the button “Choose different files” does. */
 export function renderCards(clear: () => void): void {
   draw($('bulkOut'), html`${bulk.CARDS.length > 0 && cardReview()}${renderEquipment()}`)
   wireEquipment()
@@ -157,6 +161,7 @@ async function pressImport(): Promise<void> {
   }
 }
 
+/** The card in whose row something was pressed or changed, and the element of that row. */
 function rowAt(target: EventTarget | null): { at: HTMLElement; row: ReviewedCard } {
   const at = (target as Element).closest<HTMLElement>('[data-row]')!
   return { at, row: bulk.CARDS[Number(at.dataset.row)] as ReviewedCard }

@@ -21,6 +21,7 @@ export const CARD_FIELD_LABEL = {
 
 export type CardField = keyof typeof CARD_FIELD_LABEL
 type Value = string | number
+/** The settings for which a card has a value. */
 type CardFill = Partial<Record<CardField, Value>>
 /** What a card says for an account's settings. Cards have other fields, too. */
 type CardSettings = Partial<Record<CardField, Value | null>>

@@ -6,6 +6,7 @@ import type { EquipmentReview } from './equipment/rows.ts'
 import type { UnknownPart } from './parts.ts'
 
 export const bulk = {
+  /** A row of the review for each card, and for each file that is skipped. */
   CARDS: [] as ReviewRow[],
   /** The workbook of lent machines among the dropped files. If there were several, it is the last one. */
   EQUIP: null as EquipmentReview | null,
@@ -21,6 +22,7 @@ export const bulk = {
   isBusy: false,
 }
 
+/** What cards are compared with: the accounts that the page knows, and those that this import has made. */
 export const onFile = (): OnFile => ({
   accounts: [...page.ALL, ...bulk.MADE],
   settings: page.SETTINGS,

@@ -32,6 +32,7 @@ const ownDistributor = () => ({ distributor_id: page.ME!.distributor_id! })
 export const becomesRequest = (row: ReviewedCard): boolean =>
   !isDistributor() && !row.exists && !row.card.account_no.trim()
 
+/** Requests a new account for a card. `waiting`: there is a request for a store of that name already, so none was sent. */
 export async function sendRequest(row: ReviewedCard): Promise<FailedStep | { is: 'waiting' | 'sent' }> {
   const isSame = (name: string) => norm(name) === norm(row.name)
   if (page.REQS.some(({ id, name, status }) => id !== row.id && status === 'requested' && isSame(name)))
@@ -91,6 +92,7 @@ function settingsToWrite(
       (conflict.k === 'account_no' ? !row.noTyped : !row.replace || isHeldBack(conflict)),
   )
   for (const { k } of kept) delete settings[k]
+  // Whether somebody has given the account another price list since the review.
   const isListNews = !!settings.price_list_id && !!stored?.price_list_id && stored.price_list_id !== row.listOnFile
   if (isListNews) delete settings.price_list_id
   return { settings, kept: [fieldNames(kept.map(({ k }) => k)), isListNews && 'price list'].filter(Boolean).join(', ') }
@@ -122,6 +124,7 @@ async function importCalls(
   if (unread.length) notes.push(`${unreadWords(unread)} — left out`)
 }
 
+/** Writes a card into an account: its settings, shelf, calls and people, or only its calls. `account`: the account's id. */
 export async function writeCard(row: ReviewedCard, account: string): Promise<FailedStep | CardOutcome> {
   const outcome: CardOutcome = { is: 'written', problems: [], notes: [] }
   const newer = newerOf(row, bulk.CARDS)
@@ -150,6 +153,7 @@ export async function writeCard(row: ReviewedCard, account: string): Promise<Fai
   bulk.SETTLED.add(account)
 
   const { problems, notes } = outcome
+  /** Notes why a step has failed. Returns whether it has worked. */
   const noteOutcome = (step: string, failure: string | null | undefined) => {
     if (failure) problems.push(`${step}: ${failure}`)
     return !failure

@@ -10,6 +10,7 @@ import { writePartAliases } from './parts-block.ts'
 import { bulk, isMadeHere, onFile } from './state.ts'
 import { becomesRequest, lackingWords, makeAccount, sendRequest, writeCard } from './write-card.ts'
 
+/** The sign before a line of the log. `note` is for what is good to know, `sent` for requests, `gold` for what was imported only in part. */
 const LOG_MARKS = { ok: '✓', note: '·', sent: '→', gold: '!', bad: '✗' }
 
 function log(tone: keyof typeof LOG_MARKS, line: Markup | string): void {
@@ -63,6 +64,7 @@ async function importCard(row: ReviewedCard, tally: ImportTally): Promise<void> 
       'note',
       `${sourceWords(row)} — its number is not that of ${twin.name}, so it is another store: created as ${name}`,
     )
+  // An account with the same customer number.
   const sameNumbered = isNew && otherWithNumber(row, [], onFile())
   if (sameNumbered)
     log(

@@ -6,6 +6,7 @@ import { $, counted, device, draw, html } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 
+/** Under this key the device notes that somebody has hidden the bar. */
 const BULK_HIDE_KEY = 'rn.bulktype.hidden'
 
 /**
@@ -48,6 +49,7 @@ async function fillBlankTypes(account_type_id: string, accounts: Account[]): Pro
     if (error) return error.message
     filled += data.length
   }
+  // Accounts that nobody has set up: they have no row of settings yet.
   const rows = accounts
     .filter(({ id }) => !settingsOf(id))
     .map(({ id, distributor_id }) => ({
@@ -60,6 +62,7 @@ async function fillBlankTypes(account_type_id: string, accounts: Account[]): Pro
   return error ? error.message : filled + data.length
 }
 
+/** Gives the chosen type to all accounts that have none. */
 async function setTypes(): Promise<void> {
   const type = page.ATYPES.find(({ id }) => id === boxOf('bulkChoice').value)
   const accounts = unclassifiedHere()

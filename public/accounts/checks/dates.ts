@@ -47,6 +47,7 @@ function renderDateChecks(): void {
   draw($<HTMLTableElement>('checks').tBodies[0]!, html`${isTableOpen() && DATECHK.map(doubtRow)}`)
 }
 
+/** Takes a call that was corrected or deleted out of the table. `words` tell the person what was done. */
 async function takeOffList(id: string, words: string): Promise<void> {
   DATECHK = DATECHK.filter(({ visit }) => visit.id !== id)
   renderDateChecks()
@@ -54,6 +55,7 @@ async function takeOffList(id: string, words: string): Promise<void> {
   await readCalls()
 }
 
+/** Gives a call another date and week ending, unless these can't be true either. */
 async function fixVisitDate(
   { id, updated_at, ...known }: Visit,
   visit_date: string,
@@ -88,6 +90,7 @@ async function deleteVisit({ visit: { id, visit_date }, accountName }: Doubt): P
   await takeOffList(id, 'Deleted.')
 }
 
+/** Handles a press in the table: on proposed dates, on Save for dates that were typed, or on Delete. */
 async function pressInRow(button: HTMLButtonElement): Promise<void> {
   const row = button.closest<HTMLElement>('[data-id]')!
   const doubt = DATECHK.find(({ visit }) => visit.id === row.dataset.id)!

@@ -11,10 +11,12 @@ import { contactsToSave, foldContacts, startingRows, type Contact, type TypedCon
 import { openLogin } from './login-dialog.ts'
 import { loginCell, loginWith } from './logins.ts'
 
+/** The contacts as typed, saved or not, in each of the two editors. */
 const typedContacts: Record<Prefix, TypedContact[]> = { m_: [], f_: [] }
 
 const editorOf = (prefix: Prefix) => $(`${prefix}people`)
 
+/** Fills an editor with the contacts on file. Without any, it gets a row for each of the usual titles. */
 export function seedContacts(prefix: Prefix, stored: Contact[] = []): void {
   typedContacts[prefix] = startingRows(stored)
   renderContacts(prefix)
@@ -31,7 +33,7 @@ export async function saveContacts(account: string, now: Contact[], known: Conta
   return null
 }
 
-/** Brings a workbook's contacts to an account. Answers why it failed, or null. */
+/** Saves a workbook's contacts on an account. `replace`: also over a name or email on file. Answers why it failed, or null. */
 export async function applyCardContacts(
   account: string,
   fromCard: Omit<Contact, 'id'>[],
@@ -51,6 +53,7 @@ export async function applyCardContacts(
 /** Merges a workbook's contacts into the rows that are being edited. A contact is found by its title, and only blanks are filled. */
 export function fillContacts(prefix: Prefix, fromCard: Omit<TypedContact, 'id'>[]): void {
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
+    // The row in the editor that has the same title.
     const onCard = typedContacts[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
     if (!onCard) typedContacts[prefix].push({ ...given, id: crypto.randomUUID() })
     else assign(onCard, { name: onCard.name.trim() || given.name, email: onCard.email.trim() || given.email })
@@ -80,6 +83,7 @@ function renderContacts(prefix: Prefix): void {
   for (const box of editorOf(prefix).querySelectorAll('input')) box.autocomplete = 'off'
 }
 
+/** Shows again, for each contact, whether they have a login. */
 function drawLogins(): void {
   for (const contact of typedContacts.f_)
     drawLogin(editorOf('f_').querySelector<HTMLElement>(`[data-id="${contact.id}"]`)!, contact)

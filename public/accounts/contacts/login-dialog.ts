@@ -20,6 +20,7 @@ import { page } from '../state.ts'
 import { proposedRole, type TypedContact } from './records.ts'
 import { LG_PROFS, loadStoreLogins, loginWith } from './logins.ts'
 
+/** What the dialog is for: making a login, requesting one, or setting a new password. */
 type Mode = 'create' | 'request' | 'reset'
 
 /** The contact that the dialog is open for, and the id of the login whose password it sets. */
@@ -46,6 +47,7 @@ function setMode(next: Mode): void {
   goButton().disabled = false
 }
 
+/** Shows the dialog for a contact who has a login: it sets a new password. */
 function showReset(user: string, email: string): void {
   LG_USER = user
   setMode('reset')
@@ -80,6 +82,7 @@ export async function openLogin(contact: TypedContact): Promise<void> {
   if (!login) await offerStoreRoles(contact)
 }
 
+/** Shows the dialog for a contact who has no login yet. */
 function showCreate({ name }: TypedContact, email: string): void {
   setMode('create')
   $('lgTitle').textContent = 'A login for this store'
@@ -98,6 +101,7 @@ const loadGrantableRoles = () =>
     return (roles ?? []).filter(({ scope_kind }) => scope_kind === 'account').sort((a, b) => b.rank - a.rank)
   }))
 
+/** Offers the roles that this login may give to people of a store. The one that fits the contact's title is chosen. */
 async function offerStoreRoles(contact: TypedContact): Promise<void> {
   goButton().disabled = true
   say('Asking what you may create…', 'busy')
@@ -114,6 +118,7 @@ async function offerStoreRoles(contact: TypedContact): Promise<void> {
   await sayLoginWaiting(contact)
 }
 
+/** Says so if a login for this contact was requested already, and locks the button. */
 async function sayLoginWaiting(contact: TypedContact): Promise<void> {
   const email = contact.email.trim().toLowerCase()
   const { data } = await client
@@ -178,6 +183,7 @@ async function createLogin(): Promise<void> {
   if (!role) return say('Pick a role.')
   say('Creating…', 'busy')
   await withDialogOff('mLogin', async () => {
+    // The login that exists already, if any. It must not pass for one that was made now.
     const before = loginWith(email)
     const answer = await callAdmin(client, {
       action: 'create',

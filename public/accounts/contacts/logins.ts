@@ -26,9 +26,11 @@ export async function loadStoreLogins({ id }: { id: string }): Promise<void> {
 
 const normalEmail = (email: string | null | undefined) => (email ?? '').trim().toLowerCase()
 
+/** The login of this store that has the email address. */
 export const loginWith = (email: string): StoreLogin | undefined =>
   LG_PROFS.find(login => normalEmail(email) && normalEmail(login.email) === normalEmail(email))
 
+/** The button for a contact's login. It also tells whether there is one. */
 export function loginCell({ email }: TypedContact): Markup {
   if (!page.CURRENT) return html``
   if (!email.trim()) return html`<small class="muted">email first</small>`

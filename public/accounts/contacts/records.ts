@@ -20,6 +20,7 @@ export interface Contact extends ListLine {
 /** The titles that the contacts of every store begin with. */
 const BASE_CONTACTS = ['Service Manager', 'Parts Manager', 'Accounting']
 
+/** The rows that the editor begins with: the contacts on file or, without any, the usual titles. */
 export function startingRows(stored: Contact[]): TypedContact[] {
   if (stored.length)
     return stored.map(({ id, role_label, name, email }) => ({ id, role_label, name: name ?? '', email: email ?? '' }))
@@ -49,6 +50,7 @@ export function proposedRole(title: string): 'parts' | 'advisor' | 'manager' {
   return /advisor|writer/i.test(title) ? 'advisor' : 'manager'
 }
 
+/** A contact as an Excel card lists it. */
 type CardContact = Omit<Contact, 'id'>
 
 /**

@@ -5,11 +5,13 @@ import { hideMachines } from './draw.ts'
 import { equipment, machineWith, takeRegister, type Register } from './state.ts'
 import type { Place } from './words.ts'
 
+/** The answer to an act that was carried out. */
 interface ActDone {
   /** The locations whose stock the machines left or joined. */
   stock: Place[]
 }
 
+/** The answer to an act that was refused, or that got no answer. */
 interface ActFailed {
   why: string
   /** No answer came: the act may have happened all the same. */
@@ -18,6 +20,7 @@ interface ActFailed {
   step?: string | null
 }
 
+/** Shows a message on the Equipment card. */
 export const eqSay = (message: string, tone: Tone = 'bad'): void => tell('eqMsg', message, tone)
 
 /** Reads an account's register: its machines, agreements and receipts. */
@@ -44,6 +47,7 @@ export const loadRegister = newest(
   },
 )
 
+/** The name of a database function that does something to machines. */
 type Act = Parameters<Client['rpc']>[0] & `rn_equipment_${string}`
 
 /**
@@ -65,6 +69,7 @@ export async function act(
     }
     return { why: whyFailed(answer), isUnsure: !answer.status, step: answer.error.details }
   }
+  // `changed` holds the ids of machines that others have changed since this page read them. With any, the act was not carried out.
   const { changed, stock, ...register } = answer.data as unknown as Register & ActDone & { changed: string[] }
   const parts = changed.map(id => machineWith(id)?.part_no).join(', ')
   loadRegister.outdate()

@@ -13,6 +13,7 @@ import { placeNames } from './words.ts'
 const boxNames = ['part', 'description', 'serial', 'placed', 'cost'] as const
 type BoxName = (typeof boxNames)[number]
 
+/** The boxes in the row for a new machine, by name. */
 const boxes = () =>
   Object.fromEntries(
     boxNames.map(name => [name, $('eqList').querySelector<HTMLInputElement>(`[data-id=new] [name=${name}]`)!]),
@@ -56,8 +57,10 @@ export async function closeAddRow(): Promise<void> {
 }
 
 const sayPrice = (words: string) => eqSay(words, 'ok')
+/** Fills in what the machine costs whose part number was typed. */
 export const lookUpPrice = (): void => equipFillCost(boxes(), sayPrice)
 
+/** The machine that is typed in the row, as it is sent, and the stock location that it leaves (`from`; null for none). */
 function readTyped() {
   const { part, description, serial, placed, cost } = boxes()
   const { from, isOwned } = originIn('eqFrom')

@@ -27,6 +27,7 @@ import { rememberPlace } from './places.ts'
 import { unsavedTexts } from './rows.ts'
 import { changed, equipment, machineWith, whenChanged, type Machine } from './state.ts'
 
+/** Empties the card when an account's record opens, and reads the machines there. */
 async function openCard({ id }: Account): Promise<void> {
   assign(equipment, {
     EQUIP_FOR: id,
@@ -77,6 +78,7 @@ function onKey(event: KeyboardEvent): void {
   row.querySelector<HTMLElement>(answer)!.click()
 }
 
+/** Saves a description or a serial number when somebody leaves its box. */
 function onBoxLeft({ target }: FocusEvent): void {
   const box = target as HTMLInputElement
   const machine = machineWith(box.closest('tr')?.dataset.id)

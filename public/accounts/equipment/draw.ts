@@ -7,6 +7,7 @@ import { equipment } from './state.ts'
 import { isHere, isOwned, registerSummary } from './words.ts'
 
 const bodyOf = (table: string) => $<HTMLTableElement>(table).tBodies[0]!
+/** The buttons for a new machine, a receipt and an agreement. */
 const headButtons = ['eqAdd', 'eqReturn', 'eqAgree']
 
 function drawTables(): void {

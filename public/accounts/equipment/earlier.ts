@@ -2,12 +2,14 @@
 import { eqSay, readRegister } from './acts.ts'
 import { equipment, takeRegister, type Register } from './state.ts'
 
+/** What the card says if something was saved whose answer was lost. */
 const savedAfterAll = {
   machines: 'Your earlier machine was added after all.',
   agreements: 'Your earlier agreement was raised after all.',
   receipts: 'Your earlier receipt was raised after all.',
 } satisfies Record<keyof Register, string>
 
+/** The machine, agreement and receipt that were sent last, as long as nobody knows whether they were saved. */
 const sentIds = new Map<keyof Register, { account: string; id: string }>()
 
 /** Notes the id of the machine, agreement or receipt that is being sent; null once it is known whether it was saved. */

@@ -9,6 +9,7 @@ import { NOT_SAVED, unsavedTexts } from './rows.ts'
 import { changed, equipment, machineWith, type Machine, type Register } from './state.ts'
 import { isHere, isOwned, placeNames } from './words.ts'
 
+/** The fields of a machine that people can correct in its line. */
 const fieldLabels = { description: 'Description', serial_no: 'Serial' } as const
 export type Field = keyof typeof fieldLabels
 
@@ -19,6 +20,7 @@ async function saveFields(machine: Machine, values: Partial<Pick<Machine, Field 
   const sayValue: SayValue = (field, stands) => sayValueNow(fieldLabels[field as Field] ?? 'Gone', stands)
   const answer = await saveRows(client, 'rn_account_equipment', [row], sayValue, TYPE_AGAIN)
   const why = refusal(answer, 0)
+  // The field that somebody else has changed meanwhile, with the value that it has now.
   const [other] = answer.others ?? []
   // The machines may have been read again meanwhile, so this one is looked up.
   if (why === null || other)
@@ -26,12 +28,14 @@ async function saveFields(machine: Machine, values: Partial<Pick<Machine, Field 
   return { why, isOthers: !!other }
 }
 
+/** The last save of a box. The next one waits until it has ended. */
 let lastWrite: Promise<unknown> = Promise.resolve()
 
 /** The boxes for the machines' descriptions and serial numbers. A login without access has no such card, and so no boxes, when it leaves the page. */
 const boxes = () => [
   ...document.querySelectorAll<HTMLInputElement>('#eqList :is([name=description], [name=serial_no])'),
 ]
+/** The machine and the field that a box is for, and its key in `unsavedTexts`. */
 const fieldOf = (box: HTMLInputElement) => {
   const machine = machineWith(box.closest('tr')?.dataset.id)
   return machine && { machine, field: box.name as Field, key: `${machine.id} ${box.name}` }
@@ -119,6 +123,7 @@ export function whyNotReturned(machines: Machine[], day: string): string | null 
   return day > rnToday() ? 'That day is still to come.' : null
 }
 
+/** Marks a lent machine as returned on the day that is typed in its line. */
 export async function markReturned(machine: Machine): Promise<void> {
   const box = $('eqList').querySelector<HTMLInputElement>('[name=back]')!
   if (!box.value) return eqSay('Pick a date.')
@@ -138,9 +143,11 @@ export async function markReturned(machine: Machine): Promise<void> {
   eqSay(`Marked returned.${backOnStockWords(done.stock)}`, 'ok')
 }
 
+/** Says which van or warehouse has returned machines back on its stock. `stock`: these locations. */
 export const backOnStockWords = (stock: Parameters<typeof placeNames>[0]): string =>
   stock.length ? ` Back on the ${placeNames(stock)}.` : ' No van on this territory, so nothing went back on stock.'
 
+/** Takes back that a lent machine was returned. */
 export async function undoReturn(machine: Machine): Promise<void> {
   eqSay('Saving…', 'busy')
   const params = { p_machine: machine.id, p_seen: machine.removed_on }

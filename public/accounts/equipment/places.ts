@@ -12,6 +12,7 @@ const readLocations = () =>
     .eq('distributor_id', page.ME?.distributor_id ?? '')
     .eq('active', true)
 
+/** A place with stock: the van of a territory, or the warehouse. */
 type Location = NonNullable<Awaited<ReturnType<typeof readLocations>>['data']>[number]
 
 let locationsRead: Promise<{ data: Location[] | null }> | undefined
@@ -62,6 +63,7 @@ export function originIn(id: string): Origin {
   return { from: [NONE, OWNED, ''].includes(value) ? null : value, isOwned: value === OWNED }
 }
 
+/** Notes which place was chosen, to propose it for the next machine. */
 export const rememberPlace = ({ target }: Event): void => {
   equipment.EQUIP_FROM_LAST = (target as HTMLSelectElement).value
 }

@@ -18,10 +18,12 @@ export const listsFor = ({ equipment_price_list_id: equipmentList }: Distributor
   ...new Set([equipmentList, settingsOf(page.CURRENT?.id)?.price_list_id].flatMap(id => id || [])),
 ]
 
+/** The name of a price list, by its id. */
 const nameOf = (list: string) => page.LISTS.find(({ id }) => id === list)?.name ?? 'the price list'
 
 const currentPrices = () => client.from('rn_current_prices')
 
+/** What a machine costs, and a sentence about it for the person. Without a `cost` none was found, or none could be read (`isUnread`). */
 type PriceAnswer = { cost: number; words: string } | { isUnread?: true; words: string }
 
 const unreadWords = (part: string) => `Could not look up what ${part} costs — type the cost it goes out at.`
@@ -54,6 +56,7 @@ async function priceOf(part: string): Promise<PriceAnswer> {
   return { words: `${part} is not priced on ${lists.map(nameOf).join(' or ')} — type the cost it goes out at.` }
 }
 
+/** The boxes in which somebody types a machine that goes out. */
 interface MachineBoxes {
   part: HTMLInputElement
   description: HTMLInputElement
@@ -69,6 +72,7 @@ function fillIn(box: HTMLInputElement, value: string): void {
 
 async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Promise<void> {
   const typed = part.value.trim()
+  // Notes for which part number the price was looked up.
   part.dataset.asked = typed
   if (!typed) return
   fillIn(description, resolveProduct(typed)?.description ?? '')
@@ -80,8 +84,10 @@ async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Pr
   say(priced.words, 'cost' in priced)
 }
 
+/** Tells the person what a machine costs, or why no price was found. */
 type Say = (words: string, isPriced: boolean) => void
 
+/** Resolves when all prices that were asked for have come, or have failed. */
 let lastFill: Promise<unknown> = Promise.resolve()
 
 /** Fills in a machine's description and cost where nobody has typed them, and says which price list the cost is from. */
@@ -89,6 +95,7 @@ export function equipFillCost(boxes: MachineBoxes, say: Say): void {
   lastFill = Promise.allSettled([lastFill, fillCost(boxes, say)])
 }
 
+/** Whether the price was looked up for the part number that is in the box now. */
 const isLookedUp = ({ dataset, value }: HTMLInputElement): boolean => dataset.asked === value.trim()
 
 /**

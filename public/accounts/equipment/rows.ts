@@ -9,6 +9,7 @@ import { isHere, remarkOf } from './words.ts'
 export const unsavedTexts = new Map<string, string>()
 export const NOT_SAVED = 'Not saved yet'
 
+/** A button in a machine's line. `act`: what it does, by its name in `actsOnMachine`. */
 const actButton = (act: string, words: string, title = '') =>
   html`<button type="button" class="btn sm${act === 'delete' && ' danger'}" data-act="${act}" ${title && html`title="${title}"`}>${words}</button>`
 
@@ -20,16 +21,19 @@ function textCell(machine: Machine, field: 'description' | 'serial_no', label: s
 
 const asksReturnDay = (machine: Machine) => isHere(machine) && equipment.EQUIP_RETURNING === machine.id
 
+/** The buttons for a machine that is lent to the store, or was. */
 const lentActs = (machine: Machine) =>
   isHere(machine)
     ? html`${actButton('delete', 'Delete')} ${actButton('returned', 'Returned')}`
     : html`<span class="pill">returned ${machine.removed_on}</span> ${actButton('undo', 'Undo', 'It did not come back after all')}`
 
+/** The buttons for a machine that the store owns. One that was sold on an invoice can't be deleted. */
 const ownedActs = (machine: Machine) =>
   isHere(machine)
     ? html`${machine.source !== 'sale' && actButton('delete', 'Delete')} ${actButton('gone', 'Gone', 'The shop no longer has it')}`
     : html`<span class="pill">gone ${machine.removed_on}</span> ${actButton('here', 'Undo', 'It is still there after all')}`
 
+/** A machine's row. `about`: what stands below its part number. */
 const rowWith = (machine: Machine, about: Markup | false, cells: Markup) => html`
   <tr data-id="${machine.id}">
     <td class="part"><b class="mono">${machine.part_no}</b>${about && html`<small>${about}</small>`}</td>

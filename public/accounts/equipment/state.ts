@@ -42,6 +42,7 @@ export async function takeRegister(account: string, { machines, agreements, rece
   if (equipment.EQUIP_FOR !== account) return
   const indexes = new Map(equipment.EQUIP_ROWS.map(({ id }, i) => [id, i]))
   const indexOf = ({ id }: Machine) => indexes.get(id) ?? -1
+  // The machine whose line asks for the day of its return.
   const asking = machines.find(({ id }) => id === equipment.EQUIP_RETURNING)
   assign(equipment, {
     EQUIP_ROWS: indexes.size ? machines.toSorted((a, b) => indexOf(a) - indexOf(b)) : machines,

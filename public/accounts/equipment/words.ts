@@ -24,8 +24,10 @@ export function provenance(machines: Pick<Machine, 'note'>[]): string {
 
 type CountedMachine = Pick<Machine, 'ownership' | 'removed_on' | 'cost' | 'note'>
 
+/** The line below the card's title, such as "3 machines on loan · $900.00 at cost · 1 returned". */
 export function registerSummary(machines: CountedMachine[]): Markup {
   const lent = machines.filter(isLent)
+  // How many machines the store owns and has; how many of its own are gone; how many lent ones were returned.
   const owned = machines.filter(machine => isOwned(machine) && isHere(machine)).length
   const ownedGone = machines.filter(machine => isOwned(machine) && !isHere(machine)).length
   const returned = machines.length - lent.length - owned - ownedGone
@@ -44,6 +46,7 @@ export function registerSummary(machines: CountedMachine[]): Markup {
   return html`Nothing in the building now — ${noLongerThere}.`
 }
 
+/** A stock location: the van of a territory (`kind` is `territory`), or the warehouse. */
 export interface Place {
   kind: string
   name: string | null

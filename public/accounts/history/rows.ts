@@ -5,6 +5,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { catalogueLabel, resolveProduct } from '../shelf/lines.ts'
 import { page } from '../state.ts'
 
+/** A call at the store, past or still open. */
 export type Call = Pick<
   Row<'rn_visits'>,
   | 'id'
@@ -19,10 +20,12 @@ export type Call = Pick<
   | 'outcome'
   | 'outcome_reason'
 >
+/** A part on the count sheet of a call. */
 export type Line = Pick<
   Row<'rn_visit_lines'>,
   'id' | 'visit_id' | 'part_no' | 'par_at_visit' | 'counted' | 'ordered' | 'delivered' | 'lost_qty' | 'lost_unit_value'
 >
+/** A document of a call. */
 export type Doc = Pick<
   Row<'rn_invoice_summary'>,
   | 'id'
@@ -37,6 +40,7 @@ export type Doc = Pick<
   | 'voided_at'
 >
 
+/** By call: its lines, and its documents. `VH_OPEN`: the calls that are unfolded. */
 interface History {
   VH_LINES: Map<string, Line[]>
   VH_DOCS: Map<string, Doc[]>
@@ -64,12 +68,14 @@ const sumsOf = (lines: Line[]): Sums => ({
   lost: lines.reduce((sum, { lost_qty }) => sum + Number(lost_qty ?? 0), 0),
 })
 
+/** The state of a document in one word, such as "signed". */
 const stateOf = (doc: Doc): string => {
   if (doc.status === 'void') return 'void'
   if (rnCompleted(doc)) return 'completed'
   return doc.signed_at || doc.signed_on_paper ? 'signed' : (doc.status ?? '')
 }
 
+/** Links to the documents of a call. */
 function vhDocLinks({ source }: Call, docs: Doc[]): Markup {
   if (!docs.length && source === 'import') {
     return html`<span class="muted" title="An imported call is history: it was billed in the old system and raises no paper here">billed outside Fieldhand</span>`
@@ -97,12 +103,15 @@ function stateCell(call: Call, { lost }: Sums): Markup {
     ${lost > 0 && html`<span class="pill gold" title="Parts the van could not supply">lost ${withCommas(lost)}</span>`}`
 }
 
+/** A moment as "8/31, 2:05 PM". */
 const savedAt = (instant: string | null) =>
   instant &&
   new Date(instant).toLocaleString('en-US', { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
 
+/** Whether the import has written this note, not a person. */
 const isImportNote = (notes: string) => /^imported from the runsheet/i.test(notes)
 
+/** What an unfolded call shows: lost sales, notes, and the parts that were counted or ordered. */
 function callDetail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup {
   const lostLines = lines.filter(({ lost_qty }) => Number(lost_qty ?? 0) > 0)
   const lostValue = ({ lost_unit_value, lost_qty }: Line) => Number(lost_unit_value ?? 0) * Number(lost_qty ?? 0)

@@ -7,6 +7,7 @@ import { chosenColumns, type Proposal, type Shape } from './propose.ts'
 import { COUNTED, spiff, type CountedGroup } from './state.ts'
 
 export const GROUP_TITLE = { advisor: 'Advisors', technician: 'Technicians', parts: 'Parts' }
+/** The words for the two ways to count: a column for each service, or one for each amount. */
 const SHAPE_TEXT: Record<Shape, string> = { service: 'By service', band: 'By spiff amount' }
 
 /** Whether to suggest a column for each service or one for each amount: what the account is set to, else what is usual for this group. */
@@ -16,6 +17,7 @@ function suggestedShape(group: CountedGroup): Shape {
   return group === 'advisor' ? 'service' : 'band'
 }
 
+/** The question how one group is to be counted. `offers`: the columns that either answer would make. */
 const shapeChoices = (
   group: CountedGroup,
   offers: Proposal['offers'][CountedGroup],
@@ -33,6 +35,7 @@ const shapeChoices = (
 /** Shown where only tokens get a column, to say why services get none. */
 const nothingPaid = html`<p class="gold">No service here pays an incentive yet, so only tokens get a column. Type what each one pays on the Products / Pricing card first, under Pricing.</p>`
 
+/** The question how to build the grid. It takes the grid's place while the account has no columns. */
 export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
   const groups = COUNTED.filter(group => offers[group].service.length)
   if (!groups.length && !tokens.length) {
@@ -63,6 +66,7 @@ function columnIdFor(contents: string): string {
   return id
 }
 
+/** Saves the columns that were chosen in the question, and shows the grid. */
 export async function buildGrid(): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account || !spiff.SEED) return

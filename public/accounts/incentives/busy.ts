@@ -1,7 +1,9 @@
 // While the Incentives card is read or saved, locks the questions that a commission report has put on it. They are removed afterwards, and an answer
 // that somebody gives meanwhile would be lost.
 
+/** How many readings and saves of the card are under way. */
 let runningCount = 0
+/** Resolves when all of these readings and saves have ended. */
 let allEnded: Promise<unknown> = Promise.resolve()
 
 const lockReportQuestions = (): void => {

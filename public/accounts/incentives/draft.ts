@@ -8,6 +8,7 @@ import { typeIn } from './week.ts'
 interface Draft {
   /** When the draft was written. */
   at: string
+  /** The last day of the week that the counts are for. */
   week: string
   /** The texts of boxes that were not saved, by the keys of the boxes. */
   counts: Record<string, string>
@@ -19,6 +20,7 @@ interface Draft {
   brought?: ReportValues
 }
 
+/** What a commission report has put on the card besides counts, with lists in place of maps, so that it can be kept as JSON. */
 const reportValues = () => {
   const { DMS_ENTRY, DMS_SAID, DMS_POT, DMS_LOOSE, DMS_UNPLACED } = spiff
   return { DMS_ENTRY: [...DMS_ENTRY], DMS_SAID: [...DMS_SAID], DMS_POT, DMS_LOOSE, DMS_UNPLACED }
@@ -35,13 +37,16 @@ export function unsharedPartsMoney(): number {
 export const hasReportLeftovers = (): boolean =>
   spiff.DMS_ENTRY.size + spiff.DMS_LOOSE.length + spiff.DMS_UNPLACED.length + unsharedPartsMoney() > 0
 
+/** The name under which the device keeps an account's draft. */
 const draftKey = (account: string) => `rn.spiffDraft.${account}`
 
+/** The draft that this device keeps for an account, by its id; null if there is none. */
 export function readDraft(account: string): Draft | null {
   const draft = parsed<Partial<Draft>>(device.read(draftKey(account)))
   return draft?.counts && draft.week ? (draft as Draft) : null
 }
 
+/** The timer of `writeDraftSoon`. */
 let writeTimer: number | undefined
 
 /** Deletes the draft on the device: its counts were saved, or somebody has discarded them. */
@@ -101,8 +106,10 @@ function draftOfWeek(): Draft | null {
  * what the payout list holds now.
  */
 export function subtractPaidFromReport(lines: Line[]): void {
+  // The ids of lines that were sent by saves without an answer.
   const sent = new Set(spiff.SENT.flat())
   for (const line of lines.filter(({ id }) => sent.has(id))) {
+    // What the report still has to pay this person as a sum. Lines that a box shows don't count against it.
     const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
     if (!pay) continue
     const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
@@ -136,6 +143,7 @@ export function restoreDraft(typed: ReadonlyMap<string, string>): void {
   // Without a grid there are no boxes for the draft, so it waits until there is one.
   if (!draft || bodyKind() === 'build') return
   restoreReport(draft)
+  // How many boxes hold values of the draft.
   const n = unsavedKeys().filter(key => !typed.has(key)).length
   if (n || hasReportLeftovers()) assign(spiff, { DIRTY: true, RESTORED: { n, at: draft.at } })
   else if (!typed.size) {

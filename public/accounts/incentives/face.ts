@@ -20,9 +20,13 @@ export const setSections = (sections: typeof sectionsAbove): void => {
 /** What is typed into the search box of each section. */
 const searchTexts = new Map<Group, string>()
 
+/**
+ * The ways to pay a group, by their value in the account's settings. Without one (`''`), some tokens are paid in cash and everything else by card.
+ */
 export const PAY_METHODS = { '': 'Pay: cash + card', card: 'Pay: card only', cash: 'Pay: cash only' }
 
 const headingHint = 'Click a heading to rename it, change its rate, or remove the column.'
+/** The sentence below a section's title: how this group is counted and paid. */
 function sectionIntro(group: Group): string {
   if (group === 'parts') return 'One pot, split between the counter staff.'
   if (group === 'advisor') return `Rates come from this account’s price list. ${headingHint}`
@@ -50,6 +54,7 @@ function groupControls(group: CountedGroup): Markup {
     }`
 }
 
+/** A box for the dollars that the parts people have to share. */
 const potBox = (id: string, words: string, amount: number) =>
   html`<label class="f">${words}<input type="text" inputmode="decimal" autocomplete="off" class="num" id="${id}" value="${amount.toFixed(2)}"></label>`
 
@@ -65,6 +70,7 @@ const potPills = (group: Group) =>
 function groupSection(group: Group): Markup {
   const isOpen = spiff.SECT_OPEN.has(group)
   const headcount = peopleCount(group)
+  // The parts people have no counts to add up.
   const totals = group === 'parts' ? null : totalsOf(group)
   if (totals) totalsOnScreen.set(group as CountedGroup, totals)
   const grid = isOpen && (totals ? gridOf(group as CountedGroup, totals) : partsGrid())
@@ -103,6 +109,7 @@ function cardBody(): Markup {
 /** Redraws the card's body, but keeps the box in use, what is selected in it, and how far each grid is scrolled. */
 function drawInPlace(host: HTMLElement): void {
   const focusedBox = document.activeElement as HTMLInputElement | null
+  // Finds the box in use again after the redraw; blank if somebody is elsewhere on the page.
   const key = host.contains(focusedBox) ? (focusedBox!.dataset.key ?? focusedBox!.id) : ''
   const sameBox = `[data-key="${key}"], [id="${key}"]`
   const scrollPlaces = [...host.querySelectorAll('.grid')].map(({ id, scrollLeft, scrollTop }) => ({

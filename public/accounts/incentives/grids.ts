@@ -45,6 +45,7 @@ export function paidUnder({ id }: Payee): Markup {
   return days > LONG_AGO_DAYS ? html`<span class="gold">${day} · ${days} days</span>` : html`${day}`
 }
 
+/** The button that takes a person off the account's grid, or brings somebody retired back. */
 function retireButton({ id, name, retired_at }: Employee): Markup {
   const who = name || 'them'
   return retired_at
@@ -64,6 +65,7 @@ export function reportNote(person: string, total: number): Markup | false {
   return html`<span class="pill${differs && ' gold'}" title="${title}">report ${money(stated)}</span>`
 }
 
+/** The cell with a person's name. `said`: what a commission report says that the person earned. */
 const nameCell = (person: Employee, said: Markup | false = false) => html`<th scope="row">
   <span class="who">${person.name || '(unnamed)'}</span> <small>${paidUnder(person)}</small>${retireButton(person)} <span class="said">${said}</span></th>`
 
@@ -88,7 +90,9 @@ function headingTitle(column: Column): string | null {
 function headingCell(column: Column, span: number): Markup {
   const { id, payout_type: type, locked, kind, colour } = column
   const name = headingOf(column)
+  // A request for another value of this token that waits for approval.
   const request = kind === 'token' ? spiff.TOKEN_REQ.get(colour ?? '') : undefined
+  // The car maker that pays for this column; blank for the ordinary spiff.
   const maker = type === 'Spiff' ? '' : type
   const words = html`<span class="name" title="${name}">${name || html`<i>untitled</i>`}${locked && ' ·'}</span>
     <span class="${locked && 'muted'}">${money(column.rate)}</span>
@@ -106,10 +110,12 @@ export const showsMoneyBesideCounts = (group: CountedGroup): boolean => group ==
 
 const groupNames = { advisor: 'advisors', technician: 'technicians' }
 
+/** The table of one group, with a box for each person's count in each column. */
 export function gridOf(group: CountedGroup, totals: Totals): Markup {
   const [people, columns] = [spiff.PEOPLE[group], spiff.COLS[group]]
   if (!people.length)
     return html`<p class="muted">No ${groupNames[group]} on this account yet — add them on the People card above.</p>`
+  // Whether each count has its money beside it; and whether cash and card money have columns of their own.
   const [withMoney, hasBothWays] = [showsMoneyBesideCounts(group), hasCashAndCard(group)]
   const headings = columns.map(headingOf)
   const cells = (person: Employee, i: number) => {
@@ -145,6 +151,7 @@ export function footTexts(group: CountedGroup, { columns, cash, total }: Totals)
   return [...below, ...(hasCashAndCard(group) ? [money(cash), money(total - cash)] : []), money(total)]
 }
 
+/** The table of the parts people: each one's share of the spiff pot and of the OEM pot, in dollars. */
 export function partsGrid(): Markup {
   const given = allocated()
   const cells = ({ id, name }: Employee) =>
@@ -158,6 +165,7 @@ export function partsGrid(): Markup {
 
 /** Says how much of the parts people's pot is still to be given out, or how much more than the pot was given. */
 export function partsHint(): string {
+  // What is left of each pot; negative where more was given out.
   const gaps = unallocated()
   const words = (['spiff', 'oem'] as const).flatMap(pot => {
     const left = gaps[pot]

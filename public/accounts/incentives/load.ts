@@ -27,6 +27,7 @@ import {
 } from './state.ts'
 import { fillBoxes, potFromShares } from './week.ts'
 
+/** What the queries below need of an account. */
 type Store = Pick<Account, 'id' | 'distributor_id'>
 
 /** Empties the card for another account. Its date box gets the week of counts that were typed on this device and never saved, if there are any. */
@@ -48,6 +49,7 @@ export const readRates = ({ id, distributor_id }: Store) =>
     .eq('distributor_id', distributor_id)
     .or(`account_id.is.null,account_id.eq.${id}`)
 
+/** Reads the requests for other token values at this account that wait for approval. */
 export const readTokenRequests = ({ id }: Store) =>
   client
     .from('rn_token_changes')
@@ -73,12 +75,17 @@ const readGrid = (store: Store) =>
     // Requests for other token values. If they can't be read, the card keeps those that it knows.
     readTokenRequests(store),
   ])
+/** The answers to the requests of `readGrid`, in their order. */
 type Grid = Awaited<ReturnType<typeof readGrid>>
 
 /** A week's payouts come in one or more runs, each with its lines. One request reads both, so that the lines belong to these very runs. */
 const readWeek = ({ id }: Store, week: string) =>
   client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 
+/**
+ * Reads an account, and the week in the date box. `saves`: the payouts of that week; `typed`: what somebody has typed meanwhile, by the keys of the
+ * boxes.
+ */
 async function read(store: Store) {
   // Without a date in the box, the present week is read. Which one that is depends on the day on which the distributor's weeks end.
   await distributorRules
@@ -95,9 +102,11 @@ async function read(store: Store) {
 const typedSince = (before: ReadonlyMap<string, string>): Map<string, string> =>
   new Map([...allTexts()].filter(([key, text]) => text !== before.get(key)))
 
+/** Why the account could not be read; blank if it was. Requests for other token values don't count: the card works without them. */
 const gridError = ([columns, rates, pot, documents, outside]: Grid) =>
   [columns, rates, pot, documents, outside].find(({ error }) => error)?.error?.message ?? ''
 
+/** Puts the answers of `readGrid` into the card's record. */
 function setGridData([columns, rates, pot, documents, outside, asks]: Grid): void {
   spiff.COLUMNS = columns.data
   spiff.RATES = rates.data ?? []
@@ -105,6 +114,7 @@ function setGridData([columns, rates, pot, documents, outside, asks]: Grid): voi
   const { paid_spiff, paid_oem, owed, last_paid_on, people } = pot.data ?? {}
   spiff.POT_PAID = { spiff: paid_spiff ?? 0, oem: paid_oem ?? 0, owed: owed ?? 0, last: last_paid_on ?? null }
   spiff.LAST_PAID = new Map(Object.entries((people ?? {}) as Record<string, string>))
+  // Documents whose incentives were paid out by hand, before this system kept track of them.
   const leftOutIds = new Set(outside.data.map(document => document.id))
   spiff.POT_DOCS = documents.data
     .filter(isInPot)
@@ -120,6 +130,7 @@ function setGridData([columns, rates, pot, documents, outside, asks]: Grid): voi
     .sort((a: PotDocument, b: PotDocument) => (b.date ?? '').localeCompare(a.date ?? ''))
 }
 
+/** The reading behind `load`. Its answer replaces all that the card shows. */
 const readAndShow = newest(read, ({ week, grid, saves, typed }, { id }) => {
   const FAILED = gridError(grid) || RN_WEEK_END_ERROR || ''
   const WEEK_FAILED = saves.error?.message ?? ''
@@ -185,7 +196,9 @@ const isUnsaved = ({ id }: Column) =>
 
 /** Decides which columns and people are on the grid. Without any column, it works out which columns a grid could have. */
 function layOutGrid(account: string): void {
+  // The store's shelf: each line with its product, which is null if the catalogue lacks the part.
   const shelf = (page.SHELVES.get(account) ?? []).map(line => ({ line, product: resolveProduct(line.part_no) }))
+  // The lines for which the store has a name of its own.
   const withOwnName = shelf.filter(({ line, product }) => product && line.service_label)
   spiff.SERVICE_LABEL = new Map(withOwnName.map(({ line, product }) => [product!.id, line.service_label!]))
   const activeProducts = new Set(shelf.filter(({ line }) => line.active).map(({ product }) => product?.id))

@@ -45,6 +45,7 @@ function paintRows(group: CountedGroup, person?: string): void {
   }
 }
 
+/** Updates the two sums beside a section's title. */
 function paintPots(group: Group, { spiff: spiffMoney, oem }: Pots): void {
   for (const [i, amount] of [toCents(spiffMoney), toCents(oem)].entries()) {
     const chip = $(`spPot_${group}`).children[i] as HTMLElement
@@ -55,6 +56,7 @@ function paintPots(group: Group, { spiff: spiffMoney, oem }: Pots): void {
   }
 }
 
+/** Updates the sums in the row below a grid. */
 function paintFoot(group: Group, texts: string[]): void {
   const cells = document.querySelector<HTMLTableElement>(`#spGrid_${group} table`)?.tFoot?.rows[0]?.cells
   for (const [i, text] of texts.entries()) setText(cells?.[i + 1], text)
@@ -98,14 +100,17 @@ export function paintSections(): void {
   setText(document.getElementById('spPartHint') ?? undefined, partsHint())
 }
 
+/** Runs from the last key until the sums are updated. */
 let sumsTimer: number | undefined
 
+/** Updates all sums of the card: those of sections and columns, and the total in its head. */
 export function paintSums(): void {
   clearTimeout(sumsTimer)
   paintSections()
   showTotal()
 }
 
+/** Updates all figures of the grids, and leaves the boxes as they are. */
 export function paintTotals(): void {
   if (bodyKind() !== 'grids') return
   lastTotalShown = null

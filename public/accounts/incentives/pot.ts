@@ -5,6 +5,7 @@ import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { spiff } from './state.ts'
 
+/** What one pot has collected and paid, in words; false for a pot that was never used. */
 function potWords(name: string, collected: number, paid: number): Markup | false {
   if (!collected && !paid) return false
   const left = toCents(collected - paid)
@@ -27,7 +28,9 @@ function hiddenColumnsNote(): Markup | false {
   )
 }
 
+/** The line in the card's head that sums up both pots. */
 function potLine(): Markup {
+  // `docs`: how many documents count. `outside`: the money of those that were paid out before this system was in use; `outsideN`: how many these are.
   const { spiff: spiffMoney, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
   const { POT_PAID: paid } = spiff
   const clauses = [potWords('Spiff', spiffMoney, paid.spiff), potWords('OEM', oem, paid.oem)].filter(
@@ -76,6 +79,7 @@ export function toggleDocuments(): void {
 export async function setPotOutside(id: string, isOutside: boolean): Promise<void> {
   const account = spiff.FOR
   const table = () => client.from('rn_invoices')
+  /** Finds the document only if the change is on file: its answer may have been lost. */
   const readIfDone = () => {
     const same = table().select('id').eq('id', id)
     return isOutside ? same.not('spiff_paid_outside_at', 'is', null) : same.is('spiff_paid_outside_at', null)

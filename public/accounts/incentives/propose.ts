@@ -7,6 +7,7 @@ import { COUNTED, rateRow, type Column, type CountedGroup, type Rate } from './s
 
 /** `service`: a column for each service; `band`: one for each amount. */
 export type Shape = 'service' | 'band'
+/** A column that is not saved yet. `buildGrid` adds the fields that are missing here. */
 type NewColumn = Omit<Column, 'id' | 'created_at' | 'distributor_id' | 'account_id' | 'ord'>
 
 /** A column that could be built, and its name in the question about that. */
@@ -16,12 +17,14 @@ interface Offer {
 }
 
 export interface Proposal {
+  /** For each group, the columns by service and those by amount; and the technicians' columns for tokens. */
   offers: Record<CountedGroup, Record<Shape, Offer[]>>
   tokens: Offer[]
   /** The car makers whose parts are on the shelf. The grid also gets the tokens that they pay for. */
   brands: string[]
 }
 
+/** A line of the store's shelf, and its product; null if the catalogue lacks the part. */
 export interface ShelfPart {
   line: Pick<ShelfLine, 'part_no' | 'active' | 'advisor_incentive' | 'tech_incentive'>
   product: Pick<Product, 'id' | 'part_no' | 'description' | 'oem'> | null
@@ -40,8 +43,10 @@ const newColumn = (staff_group: CountedGroup, values: Partial<NewColumn>): NewCo
   ...values,
 })
 
+/** The name of a column for one amount, such as “$2.00” or “$2.00 Ford”. `type`: the car maker that pays, or “Spiff”. */
 export const bandName = (rate: number, type: string): string => `${money(rate)}${type === 'Spiff' ? '' : ` ${type}`}`
 
+/** The columns that one group could get for what is on the shelf: by service, and by amount. */
 function offersFor(group: CountedGroup, shelf: ShelfPart[]): Record<Shape, Offer[]> {
   const services = new Map<string, Offer>()
   const bands = new Map<string, Offer>()
@@ -61,6 +66,7 @@ function offersFor(group: CountedGroup, shelf: ShelfPart[]): Record<Shape, Offer
   return { service: [...services.values()], band: [...bands.values()] }
 }
 
+/** The columns for tokens. `brand`: the car maker whose parts a store must carry to be offered the column; null: every store is. */
 const TOKEN_COLUMNS = [
   { colour: 'black', label: 'BLK/PLT', brand: null },
   { colour: 'orange', label: 'ORG/GRN', brand: null },
@@ -68,6 +74,7 @@ const TOKEN_COLUMNS = [
   { colour: 'blue', label: 'GM tok', brand: 'GM' },
 ]
 
+/** Works out which columns a store's grid could have. `rates`: what tokens are worth. */
 export function proposeColumns(shelf: ShelfPart[], rates: Rate[]): Proposal {
   const brands = [...new Set(shelf.map(({ product }) => oemBrand(product?.oem)))].filter(brand => brand !== 'Spiff')
   const tokenOffers = TOKEN_COLUMNS.flatMap(({ colour, label, brand }) => {

@@ -17,6 +17,7 @@ export const COUNTED: CountedGroup[] = ['advisor', 'technician']
 
 /** A column of an account's incentive grid. */
 export type Column = Row<'rn_account_spiff_columns'>
+/** The payouts of a store that were entered together for one week, and the report that they came from, if any. */
 export type Run = Row<'rn_spiff_runs'>
 /** One line of the payout list: what somebody is paid for one thing. */
 export type Line = Row<'rn_spiff_lines'>
@@ -29,12 +30,13 @@ export interface Week {
 }
 /** What a token of one color is worth. */
 export type Rate = Row<'rn_spiff_rates'>
+/** A request that a token be worth something else at one account. */
 export type TokenAsk = Pick<
   Row<'rn_token_changes'>,
   'id' | 'colour' | 'old_value' | 'new_value' | 'note' | 'requested_by' | 'requested_at'
 >
 
-/** A document that counts for the account's incentive pots. `inc`: the incentives that it billed. */
+/** A document that counts for the account's incentive pots. `no`: its number; `inc`: the incentives that it billed, in dollars. */
 export interface PotDocument {
   id: string
   no: string | null
@@ -54,7 +56,10 @@ export interface Pot {
 }
 export const emptyPot = (): Pot => ({ spiff: 0, oem: 0, brand: null })
 
-/** One line of a dealer's commission report. `brand`: the car maker that pays for it; null for the ordinary spiff. */
+/**
+ * One line of a dealer's commission report: how many of a service somebody sold, and the dollars that the report pays for one (`rate`) and for all
+ * (`amount`). `brand`: the car maker that pays for it; null for the ordinary spiff.
+ */
 export interface ReportLine {
   part_no: string
   name: string
@@ -94,14 +99,14 @@ export interface UnplacedLine extends ReportLine, Answerable {
 const emptyReport = () => ({
   /** The report that values on screen come from. */
   REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
-  /** What the report pays each person as a sum, not by count. */
+  /** What the report pays each person as a sum, not by count; by the person's id. */
   DMS_ENTRY: new Map<string, ReportPay>(),
   /** The pot of the parts people, which also holds what is typed into its two boxes. */
   DMS_POT: emptyPot(),
   /** Payees whom the rep still has to match to a person; and lines for which the grid has no column. */
   DMS_LOOSE: [] as LoosePayee[],
   DMS_UNPLACED: [] as UnplacedLine[],
-  /** What the report says that each person earned. */
+  /** What the report says that each person earned, by the person's id. */
   DMS_SAID: new Map<string, number>(),
   /** The open form that shares out a payee's money among others, with each person's share. */
   SPLIT: null as { payee: LoosePayee; shares: Map<string, Omit<Pot, 'brand'>> } | null,
@@ -140,6 +145,7 @@ const emptyReading = () => ({
   SERVICE_LABEL: new Map<string, string>(),
   /** The last week in which somebody was paid, by person. */
   LAST_PAID: new Map<string, string>(),
+  /** The documents that fill the pots, newest first. Some may be left out (`outside`). */
   POT_DOCS: [] as PotDocument[],
   /** What was paid from each pot; what is entered and not yet paid (`owed`); and the day of the last payment. */
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
@@ -169,6 +175,7 @@ const emptyWeek = () => ({
   RESTORED: null as { n: number; at: string } | null,
 })
 
+/** All that the Incentives card knows. */
 export const spiff = {
   /** The account that the card shows. It is set as soon as the reading of that account begins. */
   FOR: null as string | null,
@@ -183,6 +190,7 @@ export function forgetReport(): void {
   const { REVIEW } = spiff
   assign(spiff, emptyReport(), REVIEW && 'report' in REVIEW && { REVIEW })
 }
+/** Empties what was read of the account and its week, with what was typed there. */
 export function forgetReading(): void {
   forgetReport()
   assign(spiff, emptyReading(), emptyWeek())
@@ -196,9 +204,13 @@ export const { changed: redraw, whenChanged: whenRedrawn } = changes<'card' | 'g
 
 // The keys of boxes
 
+/** The key of the only box of a store that is paid a rebate, in place of payouts to its people. */
 export const REBATE = 'rebate'
+/** The key of the box for a person's count. Person and column are ids. */
 export const countKey = (person: string, column: string): string => `${person}|${column}`
+/** The key of the box for a parts person's share of a pot. */
 export const shareKey = (person: string, pot: 'spiff' | 'oem'): string => countKey(person, `part:${pot}`)
+/** Whether a box holds dollars; the others hold counts. */
 const isDollarBox = (key: string) => key === REBATE || key.includes('|part:')
 
 /** The text of a box in `values`. */
@@ -270,6 +282,7 @@ export function savedLines(): { shown: Line[]; kept: Line[] } {
 
 // Who is on the grid
 
+/** The group in which somebody is paid; null for people whom the card doesn't pay. */
 const groupOf = ({ kind }: Pick<Employee, 'kind'>): Group | null =>
   kind === 'advisor' || kind === 'technician' || kind === 'parts' ? kind : null
 
@@ -289,6 +302,7 @@ export function rosterPeople(): void {
 
 /** Whether a column counts pieces with a value of their own (`RATES`), such as tokens. All others count services. */
 export const isCounted = ({ kind }: Pick<Column, 'kind'>): boolean => kind === 'token' || kind === 'cap'
+/** The car maker that pays for a column, if it is Ford or GM; else null. */
 export const oemOf = ({ payout_type }: Pick<Column, 'payout_type'>): 'Ford' | 'GM' | null =>
   payout_type === 'Ford' || payout_type === 'GM' ? payout_type : null
 
@@ -324,15 +338,18 @@ export interface CountPayment {
  * is a line of its own, by the same `method`, cash or card. A changed count of a past week keeps its method, too, because the money was handed out.
  */
 export function paymentsOf(group: CountedGroup): (person: string, column: Column) => CountPayment {
+  // How each column is paid as the account is set today, by the column's id.
   const methodsNow = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
   const lines = grouped(newestRunLines(), line => keyOfLine(line) ?? '')
   return (person, { id, rate }) => {
     const key = countKey(person, id)
     const savedHere = lines.get(key) ?? []
+    // Whether the saved lines pay this count as it is.
     const isPaid = !spiff.ANEW && !spiff.RETYPED.has(key) && valueAt(key) === figure(textAt(key, spiff.BASE))
     if (savedHere.length && isPaid) return { kept: savedHere, more: null }
     const kept = savedHere.filter(isTurnedIn)
     const [count, paid] = [sum(kept.map(line => line.qty)), sum(kept.map(line => line.paid))]
+    // How much of the count the turned-in lines don't pay yet; negative if it is lower than theirs now.
     const qty = sum([valueAt(key), -count])
     const method = kept[0]?.method ?? ((isWeekOver() && savedHere[0]?.method) || methodsNow.get(id)!)
     // If a count is now lower than what was turned in, the difference is taken back at the rate that was paid for it, not at today's rate.

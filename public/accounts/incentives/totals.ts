@@ -26,12 +26,14 @@ interface PersonTotal extends CashAndTotal {
   counts: number[]
   amounts: number[]
 }
+/** All sums of one group's grid. */
 export interface Totals extends CashAndTotal {
   /** A row for each person, and the sums of each column, both in the order of the grid. */
   rows: PersonTotal[]
   columns: { count: number; money: number }[]
 }
 
+/** Adds up a person's row. `payOf`: how each count is paid. */
 function personTotal(id: string, columns: Column[], payOf: ReturnType<typeof paymentsOf>): PersonTotal {
   const row: PersonTotal = { counts: [], amounts: [], cash: 0, total: 0 }
   for (const column of columns) {

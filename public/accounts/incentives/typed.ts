@@ -59,6 +59,7 @@ async function setPay(group: CountedGroup, value: string): Promise<void> {
     'Choose again to put yours in its place.',
   )
   const [written] = answer.data ?? []
+  // The settings as they are on file now: as saved here, or with what somebody else has chosen meanwhile. Nothing if neither is known.
   const settingsNow = written ?? (answer.others && { ...settings!, [column]: answer.others[0]!.stands ?? null })
   if (settingsNow) page.SETTINGS.set(account_id, settingsNow)
   if (spiff.FOR === account_id) await redraw('grids')
@@ -73,6 +74,7 @@ async function setPay(group: CountedGroup, value: string): Promise<void> {
  * because tokens may have been handed out as cash already.
  */
 async function askPayAnew(): Promise<void> {
+  // How many saved counts the new setting would change, in words; blank if there is nothing to ask.
   const saved = isWeekOver() ? '' : outdatedWords()
   const answers = { ok: 'Pay all as set today', cancel: 'Leave them', isCostly: true }
   if (saved && (await rnConfirm(`Use the new setting for counts already saved, too?\n\n${saved}`, answers)))

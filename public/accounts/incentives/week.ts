@@ -57,6 +57,7 @@ function otherRunWords(): string {
   return [...people].map(([name, some]) => `${name} ${money(paidTotal(some))}`).join(', ')
 }
 
+/** Says that saved lines without a box are kept; blank if there are none. */
 function keptWords(): string {
   const { kept: lines } = savedLines()
   if (!lines.length) return ''
@@ -64,6 +65,7 @@ function keptWords(): string {
   return `${counted(lines.length, 'line')} from an earlier save (${money(paidTotal(lines))}) cannot be shown in the grid — ${is} still on the payout list and saving keeps ${it}.`
 }
 
+/** What a saved count would pay at today's rate of its column. */
 const amountToday = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
 
 /**
@@ -83,9 +85,11 @@ export function typeIn(key: string, text: string): void {
   if (column && spiff.LINES.some(line => keyOfLine(line) === key && isOutdated(line, column))) spiff.RETYPED.add(key)
 }
 
+/** Says how many saved counts would be paid differently today; blank if there are none. */
 export function outdatedWords(): string {
   if (spiff.ANEW) return ''
   const columns = new Map(spiff.COLUMNS.map(column => [column.id, column]))
+  // The counts that would be paid differently, each with what it would pay today.
   const old = savedLines().shown.flatMap(line => {
     const column = columns.get(line.column_id ?? '')
     return isOutdated(line, column) ? { line, now: amountToday(line, column) } : []

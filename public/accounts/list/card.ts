@@ -12,11 +12,13 @@ import { rowOf } from './row.ts'
 import { hasNeed, inOrder, matching, storeOf, type Column, type Need, type Order, type Store } from './stores.ts'
 import { joined, requestClauses, summary } from './summary.ts'
 
+/** The list may be long, so rows are only drawn when they are scrolled to. */
 const { showRows, wireRows } = longList<Store>('accountList')
 
 /** All of the territory's stores, in order. The filter is applied when the rows are drawn. */
 let stores: Store[] = []
 let order: Order = { key: 'name', dir: 1 }
+/** Whether the list shows the retired stores in place of the live ones. */
 let showsRetired = false
 /** Which of the buttons above the list is pressed: only such stores show. Null shows all. */
 let need: Need | null = null
@@ -24,8 +26,10 @@ let need: Need | null = null
 /** The message about the last estimate of call frequencies. */
 let FREQ_SAID = ''
 
+/** The device keeps a count that was never saved under this prefix and the id of its store. */
 const draftPrefix = 'rn.draft.'
 
+/** The stores with all that the list shows of them. Only admins see the territory's own account for promotions. */
 function makeStores(): Store[] {
   const known = {
     areSettingsRead: page.SETTINGS_READ,
@@ -53,6 +57,7 @@ function renderList(): void {
   drawRows()
 }
 
+/** Whether this login may take a declined request for an account off the list. */
 const mayClear = ({ requested_by }: AccountRequest) => isDistributor() || requested_by === page.ME?.id
 
 function drawSummary(): void {
@@ -63,6 +68,7 @@ function drawSummary(): void {
   draw($('listSub'), joined([joined([...doneWords, listWords], ' '), ...requestClauses(page.REQS, mayClear)]))
 }
 
+/** The live stores or the retired ones, whichever the list shows. */
 const shownStores = () => stores.filter(({ isRetired }) => isRetired === showsRetired)
 
 /** Buttons that show only the stores with an overdue call, or only those with a visit to resume. */
@@ -122,6 +128,7 @@ async function removeRequest(request: string): Promise<void> {
 
 async function estimateFrequencies(button: HTMLButtonElement): Promise<void> {
   assign(button, { textContent: 'estimating…', disabled: true })
+  // `thin`: the accounts with too few calls for an estimate.
   const { set, thin, error } = await fillFrequency(
     stores.filter(({ isRetired, lacksWeeks }) => lacksWeeks && !isRetired).map(({ id }) => id),
   )

@@ -5,6 +5,7 @@ const usualWeeks = [1, 2, 3, 4, 6, 8, 12]
 /** Visits fewer than so many days apart count as one call: the later one is its delivery. */
 const minDaysApart = 4
 
+/** The number of a day, to count the days between two dates. */
 const dayNumber = (date: string) => Date.parse(`${date.slice(0, 10)}T12:00:00Z`) / 86_400_000
 
 function median(figures: number[]): number {
@@ -15,6 +16,7 @@ function median(figures: number[]): number {
 
 /** Estimates how many weeks apart a store's calls are; null where the dates can't tell. With the median, one long gap doesn't change the answer. */
 export function estimateFrequency(dates: (string | null)[]): { weeks: number; calls: number } | null {
+  // The days of the calls, as numbers.
   const calls: number[] = []
   for (const day of dates.flatMap(date => (date ? dayNumber(date) : [])).sort((a, b) => a - b)) {
     if (!calls.length || day - calls.at(-1)! >= minDaysApart) calls.push(day)

@@ -20,6 +20,7 @@ export async function fillFrequency(accounts: string[]): Promise<FillResult> {
     thin,
     error: error?.message ?? NO_SIGNAL,
   })
+  // The accounts that have no frequency on file either. The page may be out of date.
   const lacksFrequency = new Set<string>()
   for (const some of batches(accounts)) {
     const settings = await client
@@ -30,6 +31,7 @@ export async function fillFrequency(accounts: string[]): Promise<FillResult> {
     for (const row of settings.data ?? []) if (row.call_frequency_weeks === null) lacksFrequency.add(row.account_id)
   }
   const wanted = accounts.filter(id => lacksFrequency.has(id))
+  // By account: the days of its calls.
   const dates = new Map<string, string[]>()
   for (const some of batches(wanted)) {
     const calls = await rnFetchAll(() =>

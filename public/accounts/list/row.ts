@@ -7,6 +7,7 @@ const muted = (words: string): Markup => html`<span class="muted">${words}</span
 const pill = (words: string): Markup => html`<span class="pill">${words}</span>`
 const gold = (words: string): Markup => html`<span class="pill gold">${words}</span>`
 
+/** The day of the store's last call, and how many weeks apart its calls should be. */
 export function calledCell(store: Store, today: string): Markup {
   const { kind, weeks, lastCall } = store
   // Abbreviated, because "every 4 weeks" would be cut off on a tablet.
@@ -29,6 +30,7 @@ export function resumeCell({ id, kind, resumes }: Store, linkQuery: string): Mar
   return !!resumes && html`<a class="btn sm" href="visit.html?a=${id}${linkQuery}" title="${hint}">Resume</a>`
 }
 
+/** Marks one of the territory's own accounts with what it is for. */
 function internalPill(kind: string): Markup {
   const label = rnInternalLabel(kind).toLowerCase()
   const hint = `The territory's own ${label} account — nothing sold to it is revenue`

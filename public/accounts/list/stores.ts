@@ -2,6 +2,7 @@
 import { rnAddDays, rnConfigured } from '../../session/index.ts'
 import type { Account, Settings } from '../state.ts'
 
+/** A line of the list: a store, or one of the territory's own accounts. */
 export interface Store {
   id: string
   name: string
@@ -38,8 +39,10 @@ export interface Known {
   drafts: Set<string>
 }
 
+/** An account as the list shows it. `row`: its settings. */
 export function storeOf({ id, name, archived_at }: Account, row: Settings | undefined, known: Known): Store {
   const { areSettingsRead, lists, calls, openVisits, drafts } = known
+  // Stands for what is unknown because the settings could not be read. Otherwise it is blank.
   const unreadDash = row || areSettingsRead ? '' : '—'
   const kind = row?.internal_kind || null
   const weeks = row?.call_frequency_weeks ?? 0
@@ -66,6 +69,7 @@ export const isOverdue = ({ kind, weeks, lastCall }: Store, today: string): bool
 
 /** The columns that the list can be sorted by: name, account number, price list, last call. */
 export type Column = 'name' | 'no' | 'list' | 'freq'
+/** `dir`: 1 sorts upward, -1 downward. */
 export interface Order {
   key: Column
   dir: 1 | -1

@@ -4,14 +4,17 @@ import { counted, html, type Markup } from '../../theme/index.ts'
 import type { AccountRequest } from '../state.ts'
 import type { Store } from './stores.ts'
 
+/** A piece of the line. One that is `false` or blank is left out. */
 type Clause = Markup | string | false
 
 export const joined = (clauses: Clause[], by = ' · '): Markup =>
   html`${clauses.filter(Boolean).map((clause, i) => html`${i > 0 && by}${clause}`)}`
 
+/** A button that looks like a link. `act`: what it does. `id`: the request that it is about, if any. */
 const linkButton = (act: string, words: string, id = ''): Markup =>
   html`<button type="button" class="link" data-${act}="${id}">${words}</button>`
 
+/** How many live stores there are, and what they lack. `showsRetired`: whether the list shows the retired ones just now. */
 export function summary(stores: Store[], showsRetired: boolean): Markup {
   if (!stores.length) return html`No accounts here yet.`
   const live = stores.filter(({ isRetired }) => !isRetired)

@@ -19,6 +19,7 @@ let newAccount: NewAccount
 const view = () => $('v-new')
 const say = (words: string, tone?: 'busy') => tell('createMsg', words, tone)
 
+/** What the form says below its title: to an admin (`create`), and to everybody else. */
 const subtitles = {
   create: 'Only the name is required. Anything you leave blank stays blank — nothing is filled in for you.',
   ask:
@@ -82,6 +83,7 @@ async function createOrRequest(): Promise<void> {
   if (failed !== null && boxInUse instanceof HTMLElement) boxInUse.focus({ preventScroll: true })
 }
 
+/** Opens the account that was just made. After a request, or if the account can't be read, goes back to the list with a message. */
 async function leaveCreated(name: string): Promise<void> {
   await loadList()
   await rnBackLayerLeft()

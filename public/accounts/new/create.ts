@@ -62,6 +62,7 @@ export async function createWithDetails(begun: NewAccount, name: string): Promis
 
 const noSignal = 'No connection — the request was not sent. Try again when you have signal.'
 
+/** Asks the distributor for an account, with what is typed in the form. Returns why that failed, or null. */
 export async function requestAccount(id: string, name: string): Promise<string | null> {
   const reading = await askRequests()
   if (!isLive(reading)) return reading.error?.code ? `Could not send it: ${reading.error.message}` : noSignal

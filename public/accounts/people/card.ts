@@ -38,6 +38,7 @@ function columnCell(person: Person, column: Column): Markup {
     value="${person[column]}" aria-label="${label}" autocomplete="off" ${hint && html`placeholder="${hint}"`} ${isMissing(person, column) && html`class="wanted"`}></td>`
 }
 
+/** The buttons at the end of a person's line. */
 function actsOf({ id, retired_at }: Person): Markup {
   const retire = html`<button type="button" class="btn sm" data-act="retire"
     title="Off the incentive grid; payouts keep their name; can be brought back">Retire</button>`
@@ -46,6 +47,7 @@ function actsOf({ id, retired_at }: Person): Markup {
     <button type="button" class="btn quiet" data-act="remove" title="Remove" aria-label="Remove">×</button>`
 }
 
+/** The names that commission reports use for a person. Each can be forgotten. */
 const aliasRow = ({ id, dms_aliases }: Person, columns: number): Markup => html`<tr class="aliases" data-id="${id}">
   <td colspan="${columns + 2}">on DMS reports as ${dms_aliases.map(
     (name, i) => html`<span class="pill">${name}</span>
@@ -90,6 +92,7 @@ function groupSection({ kind, label, one }: (typeof KINDS)[number]): Markup {
   </section>`
 }
 
+/** An element in the line of the person with this id. `mark`: its CSS selector. */
 const controlIn = (id: string | undefined, mark: string) =>
   $('empGroups').querySelector<HTMLElement>(`[data-id="${id}"] ${mark}`)
 
@@ -106,6 +109,7 @@ export function renderEmployees(): void {
   renderCountHints()
 }
 
+/** Says how many people lack something that a payout needs. */
 function sayMissing(): void {
   draw(
     $('empSub'),
@@ -132,6 +136,7 @@ function removePerson(person: Person): void {
   else drop()
 }
 
+/** Whether the Incentives card has counts for this person, in the week that it shows. */
 const hasIncentiveCounts = (id: string) => page.SPIFF?.forAccount() === page.CURRENT?.id && !!page.SPIFF?.held(id)
 
 async function onAct(button: HTMLButtonElement): Promise<void> {
@@ -156,6 +161,7 @@ async function onAct(button: HTMLButtonElement): Promise<void> {
   button.disabled = false
 }
 
+/** Takes over what somebody has typed or chosen in a person's line. */
 function takeTyped({ target }: Event): void {
   const { value, dataset, classList } = target as HTMLInputElement
   const person = EMP.find(({ id }) => id === (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id)

@@ -10,6 +10,7 @@ import { correctPerson, savedRow } from './rows.ts'
 
 const table = () => client.from('rn_account_employees')
 
+/** Asks before a person is retired. `hasCounts`: the Incentives card has counts for them in the week that it shows. */
 export function askRetire({ id, name, kind }: Pick<Person, 'id' | 'name' | 'kind'>, hasCounts: boolean): void {
   confirmRemove(
     name,
@@ -33,6 +34,7 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
   const columns = 'id, retired_at, name'
   // oxlint-disable-next-line fieldhand/one-way -- retires a person, or brings them back
   const answer = await confirmChange(await table().update(change).eq('id', id).select(columns), () => {
+    // Finds the person only if the change is on file.
     const rowAsSet = table().select(columns).eq('id', id)
     return retired_at ? rowAsSet.eq('retired_at', retired_at) : rowAsSet.is('retired_at', null)
   })

@@ -11,8 +11,10 @@ export const KINDS = [
   { kind: 'parts', label: 'Parts', one: 'Part' },
 ]
 
+/** The word for one person of a group, such as "technician". */
 export const singular = (kind: string): string => KINDS.find(one => one.kind === kind)?.one.toLowerCase() ?? 'person'
 
+/** What is noted of a person: the columns in the database, with their headings. */
 export const EMP_COLS = {
   name: 'Name',
   email: 'Email',
@@ -30,7 +32,7 @@ export const COLUMNS = Object.keys(EMP_COLS) as Column[]
 /** The address columns. They can be hidden for each group of people. */
 export const EMP_ADDR: Column[] = ['address', 'city', 'state', 'postal_code']
 
-/** A person as the card holds it, every text as typed. */
+/** A person as the card holds it, every text as typed. `source`: who has listed them, a workbook (`spiff-tab`) or somebody here (`manual`). */
 export type Person = Record<Column, string> & {
   id: string
   kind: string
@@ -51,6 +53,7 @@ export const newPerson = (kind: string): Person => ({
   dms_aliases: [],
 })
 
+/** A person on file, as the card holds them. */
 export const personOf = (row: Employee): Person => ({
   ...(Object.fromEntries(COLUMNS.map(column => [column, row[column] ?? ''])) as Record<Column, string>),
   id: row.id,
@@ -72,17 +75,21 @@ export const peopleToSave = (people: Person[]): SavedPerson[] =>
     kind: person.kind,
   }))
 
+/** Whether the store pays incentives to this person. */
 const getsPayouts = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 
 /** Whether a payout needs this column, and it is blank. Email, phone and date of birth may stay blank, and a blank name stops the save anyway. */
 export const isMissing = (person: Person, column: Column): boolean =>
   person.kind !== 'parts' && !person[column].trim() && !['name', 'email', 'phone', 'dob'].includes(column)
 
+/** How many of those who get payouts lack any of these columns. */
 const countLacking = (people: Person[], columns: Column[]) =>
   people.filter(person => getsPayouts(person) && columns.some(column => isMissing(person, column))).length
 
+/** How many people lack a part of their address. */
 export const withoutAddress = (people: Person[]): number => countLacking(people, EMP_ADDR)
 
+/** The number of people in each group, such as "2 advisors · 5 technicians · 3 parts · 1 retired". */
 export function groupCounts(people: Person[]): string {
   const retired = people.filter(({ retired_at }) => retired_at).length
   const inService = (kind: string) => people.filter(one => one.kind === kind && !one.retired_at).length
@@ -146,6 +153,7 @@ export const listedAgain = (people: Person[], stored: StoredPerson[]): StoredPer
 
 const lastFour = (account: string) => `••••${account.slice(-4)}`
 
+/** A person with the number of their payout account, before and after a merge. */
 interface AccountChange {
   id: string
   name: string

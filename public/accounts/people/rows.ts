@@ -39,7 +39,7 @@ async function setRetired(people: { id: string }[], retired_at: string | null): 
   return null
 }
 
-/** Retires those removed people who were ever paid. Their row stays, because it names the payout account that the money went to. */
+/** Retires those removed people who were ever paid, and returns their ids. Their row stays, because it names the account that the money went to. */
 async function retirePaid(gone: SavedPerson[]): Promise<{ paid: string[] } | { why: string }> {
   const ids = gone.map(({ id }) => id)
   const payouts = await forIds(ids, some =>
@@ -71,6 +71,7 @@ export async function saveEmployees(
   const retired = await retirePaid(removedPeople)
   if ('why' in retired) return retired.why
   const keptRetired = removedPeople.filter(({ id }) => retired.paid.includes(id))
+  // By person: who has listed them, such as a workbook (`spiff-tab`).
   const source = new Map(people.map(person => [person.id, person.source]))
   const saved = await saveList('rn_account_employees', account, [...now, ...keptRetired], was, ({ id }) => ({
     source: source.get(id) ?? 'manual',

@@ -17,6 +17,7 @@ export interface SaveOutcome {
   note?: string
 }
 
+/** A card of an account's record. All of its functions are optional: some cards only show something. */
 export interface RecordCard<State = unknown> {
   /** The id of the element that the card fills. While somebody is in there, it isn't drawn again. */
   at?: string
@@ -90,6 +91,7 @@ export async function saveCard(card: RecordCard, account: Account): Promise<Save
 /** Whether any card of the record holds changes that its Save would write. */
 export const detailDirty = (): boolean => cards.some(isChanged)
 const sideEdits = () => (savedStates.size ? cards.flatMap(card => card.sideEdits ?? []) : [])
+/** Whether anything is typed that the record's Save doesn't write. */
 export const hasSideEdits = (): boolean => sideEdits().some(typed => typed.isTyped())
 
 /** Asks whether `sideEdits` may be lost, if there are any, and drops them. False when the person stays. */
@@ -101,6 +103,7 @@ export async function mayDropSideEdits(): Promise<boolean> {
 }
 
 export const isRecordOpen = (): boolean => savedStates.size > 0
+/** Forgets what the cards were filled with. From then on no record counts as open, and nothing as changed. */
 export const dropSnapshot = (): void => savedStates.clear()
 
 function fillCard(card: RecordCard, account: Account): void {

@@ -64,6 +64,7 @@ export async function leaveDetail(): Promise<boolean> {
   return mayLeave && mayDropSideEdits()
 }
 
+/** Closes the record, and goes to the list, or to the page from which somebody has come. */
 async function leaveToList(): Promise<void> {
   if (!(await leaveDetail())) return
   closeDetail()
@@ -73,12 +74,14 @@ async function leaveToList(): Promise<void> {
   show('list')
 }
 
+/** The id of the account that an address names. */
 const accountIn = (address: string | null) => new URL(address ?? '', location.href).searchParams.get('a')
 
 /** Puts the record's address back after a Back: the record still shows while the person is asked, and the next Back has to ask again. */
 async function restoreAddress(): Promise<void> {
   const { navigation } = window
   const at = navigation?.currentEntry?.index ?? 0
+  // The entry in the browser's history that shows this record, and is the fewest steps away.
   const [nearest] = (navigation?.entries() ?? [])
     .filter(({ url }) => accountIn(url) === page.CURRENT?.id)
     .sort((a, b) => Math.abs(a.index - at) - Math.abs(b.index - at))
@@ -108,6 +111,7 @@ async function leadOn(entry: string | undefined, address: string): Promise<void>
   await followAddress()
 }
 
+/** Shows what the address names, after Back or Forward. */
 async function followAddress(): Promise<void> {
   const a = rnParam('a')
   if (isShowing('detail') && a === page.CURRENT?.id) return

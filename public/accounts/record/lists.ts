@@ -15,6 +15,7 @@ import { idFor } from '../../theme/index.ts'
 import { EMP_COLS } from '../people/roster.ts'
 import { page } from '../state.ts'
 
+/** The table of a store's contacts, or of its people. */
 type List = 'rn_account_contacts' | 'rn_account_employees'
 
 /** A row as a card shows it. Its id is made there, so that sending it twice makes only one row. */
@@ -40,9 +41,11 @@ export async function saveList<L extends List>(
   const table = () => client.from(one)
   const reading = await rnFetchAll(() => table().select('*').eq('account_id', account_id), ['sort', 'id'])
   if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
+  // The rows on file, by id.
   const stored = new Map(reading.data.map(row => [row.id, row]))
 
   const { distributor_id } = page.ME!
+  // The last place in the stored list. New lines go behind it.
   let lastSort = Math.max(-1, ...reading.data.map(({ sort }) => sort ?? -1))
   const rows = now.map(({ id, ...line }) => ({
     key: { id },

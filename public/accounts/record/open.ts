@@ -22,6 +22,7 @@ const anchors: Record<string, string> = {
   '#equipment': 'cardEquip',
 }
 
+/** The number of the latest opening. An earlier one that is still reading shows nothing any more. */
 let lastOpened = 0
 
 /** Opens an account's record. `fromHistory`: the address names the account already. If another account is opened meanwhile, only that one shows. */
@@ -37,6 +38,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   // The record shown before takes no more input: what is typed there now would belong to neither record.
   $('v-detail').inert = true
   rnLoading(true)
+  // Resolves when all cards have read what they show.
   const reads = readCards(account)
   // Reads what the page still lacks of this account: the reading of all accounts (`readAllDetails`) may not have come to it yet, or got no answer.
   const [missing] = await Promise.all([
@@ -79,6 +81,7 @@ export async function readLacking(): Promise<void> {
 
 export const wireOpen = (): void => addEventListener('rn-data-again', () => void readLacking())
 
+/** Scrolls to a card, and unfolds it. */
 function showCard(card: HTMLElement): void {
   if (card.matches('.shut')) card.querySelector<HTMLElement>('.head')?.click()
   card.scrollIntoView()

@@ -22,7 +22,9 @@ function inRecord<E extends HTMLElement>(selector: string): () => E[] {
   let found: E[] | undefined
   return () => (found ??= [...$('v-detail').querySelectorAll<E>(selector)])
 }
+/** The Save buttons of several cards. Each of them saves the whole record. */
 const saveButtons = inRecord<HTMLButtonElement>('.saveDetail')
+/** The places for messages, one beside each of these buttons. */
 const messageLines = inRecord('.saveMsg')
 
 const UNSAVED = 'Unsaved changes'
@@ -40,11 +42,15 @@ export const shownMessage = (): string => messageLines()[0]?.textContent ?? ''
 
 /** The save that is under way. */
 let saving: Promise<boolean> | null = null
+/** Resolves when no save is under way any more. */
 export const savingDone = async (): Promise<unknown> => saving
 
+/** Whether the incentive counts of the open account have unsaved changes. */
 export const spiffDirty = (): boolean => !!page.SPIFF?.isDirty() && page.SPIFF.forAccount() === page.CURRENT?.id
+/** Whether somebody who leaves the record now could lose anything. */
 export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty() || hasSideEdits()
 
+/** Whether a save would write something that nobody has typed here. */
 const hasWaitingCard = () => allCards().some(card => card.waits?.())
 
 /** Shows each Save button only while there is something to save. One that the keyboard has reached stays, or the focus would be lost with it. */
@@ -115,7 +121,7 @@ async function showOthersChanges(account: Account): Promise<void> {
   for (const card of allCards()) refill(card, page.CURRENT)
 }
 
-/** Saves the changed cards, one after the other. Returns why the save has stopped, or null. */
+/** Saves the changed cards, one after the other. Returns why that has stopped, or null. `notes` gets what to say after "Saved." */
 async function saveCards(account: Account, notes: string[]): Promise<string | null> {
   // With a part of the record unread, a save could delete rows that the page has never seen.
   if (!page.PRODUCTS_READ) await readCatalogue()

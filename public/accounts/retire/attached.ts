@@ -50,6 +50,7 @@ export async function accountAttachments(id: string): Promise<Attachments> {
   return { ...attached, presentations, accountApps }
 }
 
+/** What messages call one row of a table. */
 const tableNames: Record<string, string> = {
   rn_account_products: 'shelf line',
   rn_account_contacts: 'contact',
@@ -73,6 +74,7 @@ export const countsInWords = (needed: Attachments['needed']): string[] =>
   needed.map(([table, n]) => counted(n, tableNames[table] ?? table.replace(/^rn_|s$/g, '').replaceAll('_', ' ')))
 
 const onEquipmentCard = 'on this account’s Equipment card'
+/** Where people can settle what belongs to an account, by its name in `needed`. */
 const whereToSettle: Record<string, string> = {
   rn_payments: 'in the check-in of their week',
   turned_in_sales: 'in the check-in of their week',

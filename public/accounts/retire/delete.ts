@@ -14,6 +14,7 @@ const sayStopped = (error: unknown) => tell('endMsg', `Stopped: ${(error as Erro
 const bold = (items: string[], between: string): Markup =>
   html`${items.map((item, i) => html`${i > 0 && between}<b>${item}</b>`)}`
 
+/** Whether the account is only a copy of `survivor`, the account to keep. `answer`: what the backend found when it compared them. */
 const provenBy = (answer: unknown, { archived_at }: Account, survivor: string): Proof =>
   proofOf(answer as Compared, page.ACCTS.find(other => other.id === survivor)?.name ?? 'it', !!archived_at)
 
@@ -52,6 +53,7 @@ async function deleteAccount(): Promise<void> {
     )
 }
 
+/** The hint that test data can be cleared on a page of its own. */
 const testData = (
   id: string,
 ): Markup => html`Bogus test data is cleared on <a href="tools.html?t=${page.TERR?.id}&a=${id}"
@@ -97,6 +99,7 @@ function sayWhyNot({ id, name, archived_at }: Account, { committed, logins, need
   onlyCancel()
 }
 
+/** How many calls and documents the account has, in words; empty without any. */
 function historyOf({ counts }: Attachments): string[] {
   const [visits, documents] = ['rn_visits', 'rn_invoices'].map(table => counts.get(table))
   return [visits && `${counted(visits, 'call')} with their lines`, documents && counted(documents, 'document')].filter(
@@ -104,6 +107,7 @@ function historyOf({ counts }: Attachments): string[] {
   )
 }
 
+/** What Servatra keeps of a deleted account, in words. */
 const staysInServatra = ({ presentations, accountApps }: Attachments): string[] =>
   [
     presentations && counted(presentations, 'saved presentation'),
@@ -121,6 +125,7 @@ function deletedWords(attached: Attachments): Markup {
     } This cannot be undone.</p>`
 }
 
+/** A list to choose the account that this one is a copy of. `none`: the words for no choice. */
 function duplicatePicker({ id }: Account, none: string): Markup {
   const others = page.ACCTS.filter(other => other.id !== id).sort((a, b) => a.name.localeCompare(b.name))
   return html`<label class="f">Duplicate of <select id="duplicateOf"><option value="">${none}</option>
@@ -131,6 +136,7 @@ function duplicatePicker({ id }: Account, none: string): Markup {
 const alsoDeleted = ({ counts }: Attachments): string[] =>
   countsInWords([...counts].filter(([table]) => !['rn_visits', 'rn_invoices', 'rn_account_settings'].includes(table)))
 
+/** Asks before an account with calls or documents is deleted. That is only possible as a copy of another account. */
 function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: string) => unknown): void {
   const { id, name, archived_at } = account
   const [history, stays, also] = [historyOf(attached), staysInServatra(attached), alsoDeleted(attached)]
@@ -165,6 +171,7 @@ function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: 
   })
 }
 
+/** Has the backend compare the account with `survivor`, the account to keep. */
 async function redundancyAgainst(account: Account, survivor: string): Promise<Proof> {
   const answer = await client.rpc('rn_account_copy', { p_id: account.id, p_kept: survivor }, { get: true })
   return isLive(answer)
@@ -172,6 +179,7 @@ async function redundancyAgainst(account: Account, survivor: string): Promise<Pr
     : { holds: false, words: answer.error?.message ?? 'No signal' }
 }
 
+/** Called when an account to keep was chosen: Delete can be pressed only if the open account is a copy of that one. */
 async function prove(account: Account): Promise<void> {
   const picker = $<HTMLSelectElement>('duplicateOf')
   const survivor = picker.value

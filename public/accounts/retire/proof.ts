@@ -11,11 +11,13 @@ export interface Compared {
   alone: string[]
 }
 
+/** Whether the account is a copy (`holds`), and a sentence that says why or why not. */
 export interface Proof {
   holds: boolean
   words: string
 }
 
+/** Tells from the comparison whether the account is a copy. `name`: the account to keep. */
 export function proofOf({ calls, kept, alone }: Compared, name: string, isRetired: boolean): Proof {
   if (!calls) {
     const instead = isRetired ? '' : ' Retire this account instead.'

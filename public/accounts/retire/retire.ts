@@ -13,12 +13,14 @@ export function backToList(done: 'retired' | 'restored' | 'deleted', name: strin
   location.assign(`accounts.html?${new URLSearchParams({ t: page.TERR?.id ?? '', [done]: name })}`)
 }
 
+/** Retires an account, or restores it if `archived_at` is null. */
 async function setRetired({ id, name }: Account, archived_at: string | null): Promise<void> {
   const why = refusal(await client.from('accounts').update({ archived_at }).eq('id', id).select('id'))
   if (why !== null) return tell('endMsg', why)
   backToList(archived_at ? 'retired' : 'restored', name)
 }
 
+/** Deletes the calls that are planned at the account, and retires it. `planned`: how many there are. */
 async function retire(account: Account, planned: number | null): Promise<void> {
   // Null means that the planned calls could not be counted, not that there are none.
   if (planned !== 0) {

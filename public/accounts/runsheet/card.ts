@@ -6,6 +6,7 @@ import type { RecordCard } from '../record/cards.ts'
 import { canWrite, changed, isInternal, settingsOf } from '../state.ts'
 import { importVisits } from './visits.ts'
 
+/** The past calls from one workbook. `file`: the name of its file. */
 interface WorkbookCalls {
   file: string
   /** The year of its calls, which tells workbooks apart: those of two years may have the same name. */
@@ -18,6 +19,7 @@ interface WorkbookCalls {
  * workbook that comes, so that the card counts as changed; it is 0 while there are no calls.
  */
 const waitingCalls = { drop: 0, books: [] as WorkbookCalls[] }
+/** The last number that `drop` was given. */
 let dropCount = 0
 
 /**
@@ -44,6 +46,7 @@ export const runsheetCard: RecordCard<number> = {
     const { error } = await importVisits(id, waitingCalls.books.map(({ visits }) => visits).reduce(withCalls, []))
     // The calls stay for another try, which doesn't write again what is saved.
     if (error) return { failed: `The visit history failed: ${error}`, after: 'Saved' }
+    // `set`: holds the account if it had no call frequency and has one now. `unknown`: why none could be estimated.
     const { set, error: unknown } = await fillFrequency([id])
     const settings = settingsOf(id)
     if (set[0] && settings) settings.call_frequency_weeks = set[0].weeks

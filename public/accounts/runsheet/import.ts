@@ -65,6 +65,7 @@ async function isItsCard(account: Account, card: Card, file: string): Promise<bo
   )
 }
 
+/** Fills in a box of the account's form. `column`: the setting that it is for. */
 function fillBox(column: string, value: string): void {
   const box = controlOf('f_', column)
   if (column === 'terms') chooseOption(box, value, `${value} (as imported)`)
@@ -77,12 +78,16 @@ function fillBox(column: string, value: string): void {
 const isSameValue = (column: string, one: string, other: string) =>
   column === 'account_no' ? normPart(one) === normPart(other) : one.trim() === other.trim() || lostZeros(other, one)
 
-/** Fills the form's blanks. Returns the card's values that were not taken, because the account has others. */
+/**
+ * Fills the form's blanks. Returns the card's values that were not taken, because the account has others. `spiff`: how many people the workbook's
+ * spiff tab lists; `list`: the id of the price list.
+ */
 function fillForm(
   card: Card,
   spiff: Parameters<typeof dropCountsCoveredByRoster>[1],
   list: string | undefined,
 ): Kept[] {
+  // What the card says, by the columns of the account's settings.
   const fill = { ...dropCountsCoveredByRoster(cardFill(card), spiff), ...(list && { price_list_id: list }) }
   const notTaken: Kept[] = []
   for (const [k, value] of Object.entries(fill)) {
@@ -118,6 +123,7 @@ const savedRows = <R extends { source: string }>(rows: R[] = []): R[] =>
 const savedButNotShown = <R extends { id: string }>(shown: { id?: string }[], saved: R[]): R[] =>
   saved.filter(({ id }) => !shown.some(row => row.id === id))
 
+/** What `parseCard` answers for a workbook that is a runsheet. */
 type ParsedCard = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
 /** Reads the calls of a workbook, and how old it is. */
@@ -142,6 +148,7 @@ function fillPage(
   markupFromPricing(card, pricing)
   const notTaken = fillForm(card, spiff, list?.id)
   fillContacts('f_', contactsFromCard(card))
+  // The saved people whom nobody has typed by hand.
   const people = savedRows(page.EMPLOYEES.get(account.id)).map(personOf)
   const merged = spiff.ok && mergeSpiff([...EMP, ...savedButNotShown(EMP, people)], spiff.people)
   if (merged) setPeople(merged)
@@ -178,7 +185,7 @@ function fillPage(
   }
 }
 
-/** Reads what a card is compared with, as far as the page lacks it. Returns what could not be read. */
+/** Reads what a card is compared with, as far as the page lacks it. Returns the name of what could not be read; false or nothing if all was. */
 async function readCompared(account: string): Promise<string | false | undefined> {
   // Waits for a save that is under way. Otherwise the save would also write some of what the import fills in now.
   await savingDone()
@@ -197,10 +204,12 @@ let lastFile: File
 /** Counts the workbooks that were dropped: a later one takes the place of one that is still being read. */
 let lastReadingNumber = 0
 
+/** Imports a workbook into the open account. If the store is set up already, only the calls of an earlier year are taken, unless `isWhole`. */
 async function readOne(file: File, isWhole = false): Promise<void> {
   const account = page.CURRENT
   const readingNumber = ++lastReadingNumber
   const isLatest = () => readingNumber === lastReadingNumber && page.CURRENT?.id === account?.id
+  // Why the file can't be a workbook; blank if it may be one.
   const wrong = rnNotASheet(file)
   if (!account || wrong) return showMessage(html`<b>Not a runsheet.</b> ${wrong}`)
   showMessage(html`Reading…`)
@@ -240,6 +249,7 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   saveState()
 }
 
+/** Takes those values of the last card after all that were left out because the account had others. */
 function useCardValues(): void {
   for (const { k, v } of valuesNotTaken) fillBox(k, v)
   valuesNotTaken = []
@@ -249,6 +259,7 @@ function useCardValues(): void {
   draw($('cardInstead'), html`Using the card's values — Save to keep them.`)
 }
 
+/** Gives people the payout accounts that the card has for them, or those that they had before. */
 function choosePayoutAccounts(isTaken: boolean): void {
   setPeople(withPayoutAccounts(EMP, otherPayoutAccounts, isTaken ? 'now' : 'was'))
   renderEmployees()

@@ -19,6 +19,7 @@ export interface Kept {
   v: string
 }
 
+/** What was read from a workbook, and what it has changed on the open account's page: all that the message needs. */
 export interface CardImport {
   file: string
   /** The open account's name. */
@@ -32,9 +33,11 @@ export interface CardImport {
   shelf: Shelf | Unread
   pricing: Pricing | Unread
   priced: Priced
+  /** The people on the workbook's spiff tab. */
   spiff: Spiff | Unread
   visits: ReturnType<typeof parseVisits>
   age: Age
+  /** The card's values that were not taken. */
   held: Kept[]
   /** Cells that can't be read, by tab and row. */
   unread: string[]
@@ -46,6 +49,7 @@ export interface CardImport {
   moved: ReturnType<typeof accountChanges>
 }
 
+/** The store's name on the card; blank where the template's own words still stand. */
 export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
 
 const joined = (texts: (string | number | null | false)[], between: string) =>
@@ -75,6 +79,7 @@ function visitWords({ visits }: Pick<CardImport, 'visits'>): string {
   return [calls, ...dateNotes(visits)].join('; ')
 }
 
+/** The table in the message: what the card says of each thing. */
 function importedRows(taken: CardImport): [string, string | number | null][] {
   const { card, list, spiff } = taken
   const { advisor_count: advisors, technician_count: technicians, markup } = card

@@ -7,6 +7,7 @@ import { incSame, incTriplet, keyOf, resolveProduct, type Line } from '../shelf/
 import { lineToSave } from '../shelf/save.ts'
 import { page } from '../state.ts'
 
+/** The figures of a shelf line that a workbook may bring. */
 const FIGURE_COLUMNS = [
   'advisor_incentive',
   'tech_incentive',
@@ -44,6 +45,7 @@ export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Li
 
   // The rep walks the shelf in this order, so new lines come last.
   const all = [...merged.values()]
+  // The last place on the shelf that is taken.
   let last = Math.max(-1, ...all.map(({ sort }) => sort ?? -1))
   return all
     .map(line => ({ ...line, sort: line.sort ?? ++last }))
@@ -64,7 +66,9 @@ export interface ShelfImport {
   held: string[]
 }
 
-/** Imports a workbook's shelf into an account, which need not be open. */
+/**
+ * Imports a workbook's shelf into an account, which need not be open. `listed`: the workbook's lines; `isCut`: whether some of them can't be read.
+ */
 export async function importShelf(
   account: string,
   listed: CardLine[],
@@ -76,6 +80,7 @@ export async function importShelf(
   const stored = new Map(reading.data.map(row => [row.id, row]))
   const merged = mergeShelf(reading.data, listed, isCut)
   const lines = merged.map(line => ({ ...line, id: line.id ?? crypto.randomUUID() }))
+  // What every row has: the store and its distributor.
   const owner = { account_id: account, distributor_id: page.ME!.distributor_id! }
   const rows = alikeForAll(account, lines, reading.data, ({ part_no }) => part_no).map((line, place) => {
     const { id, place: sort, ...now } = lineToSave(line, place)

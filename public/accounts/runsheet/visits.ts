@@ -50,8 +50,10 @@ export function joinSameCalls(visits: CardVisit[]): CardVisit[] {
   return [...calls.values()]
 }
 
+/** A part on a call: how many were counted on the shelf, and how many were ordered. */
 type Line = Pick<CardVisit['lines'][0], 'part_no' | 'counted' | 'ordered'>
 
+/** A call that the database has. `source`: `import` if a workbook has brought it. */
 interface CallOnFile extends CallDates {
   id: string
   source: string
@@ -106,6 +108,7 @@ async function readOnFile(account: string): Promise<CallOnFile[] | { error: stri
   return visits.data.map(visit => ({ ...visit, lines: byVisit.get(visit.id) ?? [] }))
 }
 
+/** A call from a workbook, with the id that it has or gets in the database. */
 type CallWithId = CardVisit & { id: string }
 
 const linesOf = ({ id: visit_id, lines }: CallWithId): Insert<'rn_visit_lines'>[] =>
@@ -181,6 +184,7 @@ export async function importVisits(account: string, visits: CardVisit[]): Promis
   if ('error' in onFile) return { ...nothingImported, error: onFile.error }
 
   const onFileByCall = callsOnFile(calls, onFile)
+  // Calls that are on file without any line.
   const refilled = [...onFileByCall].flatMap(([call, same]) =>
     same.length && !same.some(({ lines }) => lines.length) ? { ...call, id: same[0]!.id } : [],
   )

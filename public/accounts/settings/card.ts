@@ -31,12 +31,14 @@ async function saveName(account: Account, name: string, known: string): Promise<
   return {}
 }
 
+/** Says what a setting is now, if somebody else has changed it. */
 const sayValue: SayValue = (column, stands) => {
   const field = FIELDS.find(one => one.column === column)
   const shownValue = field?.percent ? rnPct(stands as number | null) : stands
   return sayValueNow(field?.label ?? CHECKS.find(one => one.column === column)!.label, shownValue)
 }
 
+/** Returns null, or why the save failed. `isHeard`: whether the database has answered, so that nothing is in doubt. */
 async function saveSettings({ id: account_id, distributor_id }: Account, now: TypedSettings, known: TypedSettings) {
   const row = { key: { account_id }, now, known, rest: { distributor_id } } as FormRow<'rn_account_settings'>
   const answer = await saveRows(client, 'rn_account_settings', [row], sayValue)

@@ -18,6 +18,7 @@ const countListed = (kind: string | undefined) =>
 /** Whether the box shows how many people are on the card, because nobody has typed a number there. */
 const showsCount = (box: HTMLInputElement) => box.dataset.counts === 'yes'
 
+/** Updates the boxes that show how many people are on the People card. */
 export function syncCounts(): void {
   for (const { column, counts } of COUNTED) {
     const box = controlOf('f_', column)
@@ -25,6 +26,7 @@ export function syncCounts(): void {
   }
 }
 
+/** Says beside each box that its number is counted, or that another number of people is listed. */
 export function renderCountHints(): void {
   for (const { column, counts } of COUNTED) {
     const box = controlOf('f_', column)

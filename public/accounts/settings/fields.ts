@@ -2,6 +2,9 @@
 import { PAY_WAYS } from '../../session/index.ts'
 import type { Settings } from '../state.ts'
 
+/**
+ * A box of the settings form. `group`: it is about the account, its billing address, or its headcount. `length`: the most characters that it takes.
+ */
 interface Field {
   group: 'acct' | 'bill' | 'ppl'
   column: keyof Settings
@@ -35,6 +38,7 @@ const number = (group: Field['group'], column: Field['column'], label: string, m
   ...more,
 })
 
+/** The boxes of the form, in their order. */
 export const FIELDS: Field[] = [
   { group: 'acct', column: 'price_list_id', label: 'Price list', kind: 'list' },
   {
@@ -82,6 +86,7 @@ export const CHECKS = [
 /** The boxes for headcounts. */
 export const COUNTED = FIELDS.filter(({ counts }) => counts)
 
+/** The payment terms that can be chosen. */
 export const TERMS = ['Net 30', 'COD', ...Object.values(PAY_WAYS).map(({ word }) => word)]
 
 /** A fraction as a percent to two places; empty for none. */
@@ -90,6 +95,7 @@ export function rnPct(fraction: number | string | null | undefined): string {
   return Number.isNaN(number) ? '' : String(Math.round(number * 10_000) / 100)
 }
 
+/** What a field's box shows of an account's settings (`row`). */
 export const boxText = ({ column, percent }: Field, row: Partial<Settings> | undefined): string =>
   percent ? rnPct(row?.[column] as number | null) : String(row?.[column] ?? '')
 
@@ -101,6 +107,7 @@ export function valueToStore({ kind, step, percent }: Field, typed: string): str
   return percent ? Math.round(figure * 10_000) / 1_000_000 : figure
 }
 
+/** An account's settings as the form holds them, by column. */
 export type TypedSettings = Partial<Record<keyof Settings, string | number | boolean | null>>
 
 /** Whether anything was filled in. Tick boxes don't count, because they have defaults. */

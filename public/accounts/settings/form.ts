@@ -3,10 +3,12 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
 import { boxText, CHECKS, FIELDS, rnPct, TERMS, valueToStore, type TypedSettings } from './fields.ts'
 
+/** Which of the two forms: `m_` for a new account, `f_` in an account's record. */
 export type Prefix = 'm_' | 'f_'
 type Field = (typeof FIELDS)[number]
 type Control = HTMLInputElement | HTMLSelectElement
 
+/** The control for a column of the settings. Lists are found, too, though the type says input. */
 export const controlOf = (prefix: Prefix, column: string): HTMLInputElement => $<HTMLInputElement>(prefix + column)
 
 function controlHtml(prefix: Prefix, { column, kind, min, max, step, length }: Field): Markup {
@@ -29,6 +31,7 @@ const fieldHtml = (prefix: Prefix, one: Field): Markup =>
 const groupHtml = (prefix: Prefix, wanted: Field['group']) =>
   FIELDS.filter(one => one.group === wanted).map(one => fieldHtml(prefix, one))
 
+/** Draws the empty form: its boxes into `grid`, its tick boxes into `checks`. */
 export function renderForm(prefix: Prefix, grid: Element, checks: Element): void {
   draw(
     grid,
@@ -92,6 +95,7 @@ export function chooseOption(select: Control, value: string, words?: string): vo
 /** Whether this login can't choose a price list: only an admin may use one that the territory doesn't carry. */
 const isWithheld = (list: string) => !isDistributor() && page.CARRIED.length > 0 && !page.CARRIED.includes(list)
 
+/** Fills the lists of price lists and of account types. What was chosen stays. */
 export function fillLists(): void {
   const offered = {
     price_list_id: { none: '— none —', rows: page.LISTS },

@@ -10,6 +10,7 @@ let TERM_PENDING: Row<'rn_term_changes'> | null = null
 
 const table = () => client.from('rn_term_changes')
 const keepsWords = (terms: string | null | undefined) => `the account keeps ${terms || 'no terms'} until it is approved`
+/** Reads the account's request for other terms that waits for approval. */
 const openRequest = ({ id }: Account) =>
   table().select('*').eq('account_id', id).eq('status', 'requested').maybeSingle()
 
@@ -36,6 +37,7 @@ export function showTerms(): void {
   markTerms()
 }
 
+/** Marks the box for the terms while a request waits. */
 function markTerms(): void {
   const box = controlOf('f_', 'terms')
   box.classList.toggle('pending', !!TERM_PENDING && page.TERM_HOLD)
@@ -89,6 +91,7 @@ export async function askForTerms(account: Account, new_terms: string): Promise<
   return asked.failed ? ((await waiting()) ?? asked) : asked
 }
 
+/** Requests these terms. `waitingRequest`: the account's request that waits already, and is corrected. */
 async function requestTerms(
   account: Account,
   new_terms: string,

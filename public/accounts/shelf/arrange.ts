@@ -19,6 +19,7 @@ function sortedBy(lines: Line[], key: 'part_no' | 'service_label' | 'par'): Line
 const withMoved = (lines: Line[], from: number, to: number): Line[] =>
   lines.toSpliced(from, 1).toSpliced(to, 0, lines[from]!)
 
+/** Takes over the lines in their new order. `by`: the column that they were sorted by; null if a line was dragged. */
 function setOrder(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void): void {
   shelf.SHELF = lines
   shelf.SHELF_SORT = by
@@ -35,6 +36,7 @@ const rowAt = ({ x, y }: Point) =>
     .find(each => each.matches('#shelfList [data-srow] *'))
     ?.closest<HTMLElement>('[data-srow]')
 
+/** Follows the pointer with a line's row. When the row is dropped elsewhere, `move` gets its old and its new index. */
 function dragRow(start: PointerEvent, row: HTMLElement, move: (from: number, to: number) => void): void {
   const from = Number(row.dataset.srow)
   let to = from

@@ -4,6 +4,7 @@ import type { Figures } from './figures.ts'
 import type { Line } from './lines.ts'
 import { fixed, num } from './pricing.ts'
 
+/** What a box shows, as properties of its element. */
 export interface BoxState {
   readOnly: boolean
   value: string
@@ -59,6 +60,7 @@ export const OVERRIDES = ['retail_price', 'container_incentive', 'labor_price'] 
 export const calculatedText = (key: (typeof OVERRIDES)[number], { price, labor }: Figures): string =>
   fixed({ retail_price: price.computedRetail, container_incentive: price.incCalc, labor_price: labor.computed }[key])
 
+/** The size of a line's container, such as "55 gal" or "2 qt"; blank for a part that is sold as a unit. */
 export const sizeOf = (line: Line): string => {
   const gallons = num(line.size_gallons) ?? 0
   if (gallons <= 0) return ''

@@ -21,6 +21,7 @@ import { shelfSummary } from './summary.ts'
 
 const viewNames = { stock: 'Stock', pricing: 'Pricing' }
 
+/** A box above the shelf for a setting of the account: its labor rate or its markup. */
 const accountBox = (id: string, column: string, words: string, step: number) => html`<label class="f">${words}
   <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
 
@@ -80,6 +81,7 @@ export async function refreshCosts(account: Account): Promise<void> {
   if (JSON.stringify([...shelf.COSTS]) !== before) repriceAll()
 }
 
+/** Takes over what containers cost by the last reading. */
 function fillCosts({ id }: Account): void {
   const known = (page.COSTS.get(id) ?? []).flatMap(({ part_no, container_cost }) =>
     container_cost === null ? [] : [[keyOf(part_no), Number(container_cost)] as const],
@@ -87,6 +89,7 @@ function fillCosts({ id }: Account): void {
   shelf.COSTS = new Map(known)
 }
 
+/** Fills the card with the account's shelf as it is on file. */
 function seedShelf(account: Account): void {
   if (shelf.of !== account.id) assign(shelf, { of: account.id, SHELF_SORT: null, OUTLIERS: new Map() })
   const rows = page.SHELVES.get(account.id) ?? []
@@ -104,6 +107,7 @@ function seedShelf(account: Account): void {
   void refreshCosts(account)
 }
 
+/** What a line holds after somebody has typed this. `key`: the column. A markup is typed as a percent, and held as a fraction. */
 function valueOfTyped(key: string, typed: string): unknown {
   if (key === 'part_no' || key === 'service_label') return typed
   const figure = key === 'par' ? parseInt(typed, 10) : parseFloat(typed)
@@ -111,6 +115,7 @@ function valueOfTyped(key: string, typed: string): unknown {
   return key === 'markup' ? Math.round(figure * 10_000) / 1_000_000 : figure
 }
 
+/** Takes over what somebody has typed or ticked in a line. */
 function onEdit(box: HTMLInputElement): void {
   const i = Number(box.dataset.s)
   const key = box.dataset.k!

@@ -5,6 +5,7 @@ import { page, settingsOf } from '../state.ts'
 import { keyOf, shelf, type Line } from './lines.ts'
 import { laborRow, num, priceRow, totalService, type LaborRow, type PriceRow, type Rates } from './pricing.ts'
 
+/** The account's labor rate and markup, as the settings form shows them. */
 export function ratesNow(): Rates {
   const { value } = controlOf('f_', 'markup')
   const [percent, saved] = [num(value), num(settingsOf(page.CURRENT?.id)?.markup)]

@@ -72,6 +72,7 @@ export const shelf = {
  */
 let productsByPart = { from: page.PRODUCT_BY, of: new Map<string, Product | null>() }
 
+/** The product that a typed part number means; null if the catalogue has none, or several that it could mean. */
 export function resolveProduct(part: string | null | undefined): Product | null {
   if (productsByPart.from !== page.PRODUCT_BY) productsByPart = { from: page.PRODUCT_BY, of: new Map() }
   const spelled = part ?? ''
@@ -126,6 +127,7 @@ export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
   return twice
 }
 
+/** The three shares of a line's incentive. */
 export const incTriplet = (line: Partial<Pick<ShelfLine, (typeof INC_KEYS)[number]>>): Triplet =>
   INC_KEYS.map(key => num(line[key]))
 export const incSame = (one: Triplet, other: Triplet): boolean => one.every((share, i) => share === other[i])
@@ -138,6 +140,7 @@ export const incAsked = (request: Pick<WaitingChange, 'old' | 'new'>, inForce: T
 export const incMoney = (share: number | null | undefined): string =>
   share === null || share === undefined ? '—' : `$${inCents(share)}`
 
+/** What the catalogue calls a product. */
 export const catalogueLabel = (product: Product | null): string => product?.description || product?.category || ''
 
 /** Gives each line its present place in the order, which is what a save stores. */

@@ -4,6 +4,7 @@ import { usDayAt } from '../../session/index.ts'
 import { page } from '../state.ts'
 import { INC_KEYS, incMoney, shelf, type Line } from './lines.ts'
 
+/** How a box is marked: by its CSS class, and by a tooltip that says why. */
 interface Mark {
   cls: 'pending' | 'shopedit' | 'odd'
   title: string
@@ -18,6 +19,7 @@ interface ShopEdit {
   from?: number | string | null
 }
 
+/** What the store's own manager has changed on the line, by column. */
 const editsOf = (line: Line) => (line.shop_edits ?? null) as Record<string, ShopEdit> | null
 
 function pendingMark(line: Line, key: string): Mark | null {
@@ -31,6 +33,7 @@ function pendingMark(line: Line, key: string): Mark | null {
   return { cls: 'pending', title, isFact: true }
 }
 
+/** The mark of a line's box, or null. `key`: the column that the box is for. */
 export function markOf(line: Line, key: string): Mark | null {
   const edit = editsOf(line)?.[key]
   if (edit) {

@@ -12,7 +12,9 @@ interface LineIncentives {
   tech_incentive: number | null
 }
 
+/** By part number: a note for each incentive of this account that differs from the one that all others pay. */
 function outliersIn(rows: LineIncentives[], account: string): Map<string, string> {
+  // By part, then by account: the advisor's and the technician's share, as "5/3".
   const byPart = new Map<string, Map<string, string>>()
   for (const row of rows) {
     const [advisor, tech] = [num(row.advisor_incentive) ?? 0, num(row.tech_incentive) ?? 0]

@@ -6,6 +6,7 @@ import { resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
 import { computedCells, isDupe, isReworded, partFlag, restoreButton, restoreTitle, wordingOf } from './rows.ts'
 import { shelfSummary } from './summary.ts'
 
+/** The table row of a line, by the line's index. */
 export const shelfTr = (i: number): HTMLElement | null => {
   const list = $('shelfList')
   // The row is nearly always at its own index. Searching for it would go through every cell before it.
@@ -43,6 +44,7 @@ export function fillDescription(line: Line): void {
   else if (isAutomatic) assign(line, { service_label: '', _autoDesc: null })
 }
 
+/** Repaints a line's description, and the button that restores the catalogue's. */
 function redrawWording(i: number): void {
   const row = shelfTr(i)
   if (!row) return
@@ -70,6 +72,7 @@ function showBoxState(box: HTMLInputElement, { readOnly, value, placeholder, tit
   box.classList.toggle('edited', readOnly || !!value)
 }
 
+/** Repaints what is calculated in a line of the Pricing view. */
 export function repriceRow(i: number, rates = ratesNow()): void {
   const row = shelfTr(i)
   if (!row || shelf.SHELF_VIEW !== 'pricing') return

@@ -11,6 +11,7 @@ export function num(figure: Figure): number | null {
   return Number.isFinite(number) ? number : null
 }
 
+/** Dollars as text with two decimals. */
 export const inCents = (amount: number): string => toCents(amount).toFixed(2)
 
 /** The account's labor rate and markup. A line of the shelf may have its own. */
@@ -21,7 +22,9 @@ export interface Rates {
   markup: number
 }
 
+/** What a line's part costs, and what it is sold at, in dollars. Figures that can't be known are null. */
 export interface PriceRow {
+  /** What the price list charges for one container or unit. */
   cost: number | null
   /** All that is paid out as incentives for one service: to the advisor, to the technician, and the third share that the screen calls ALT. */
   inc: number | null
@@ -39,7 +42,9 @@ export interface PriceRow {
   basis: number | null
   /** Cost of one container, with its incentive. */
   costAllIn: number | null
+  /** The line's own markup, or else the account's. */
   markupForBasis: number | null
+  /** The retail price for one service: as that markup gives it; whether somebody has typed another one; and the one that applies. */
   computedRetail: number | null
   retailIsManual: boolean
   retail: number | null
@@ -47,6 +52,7 @@ export interface PriceRow {
   markup: number | null
 }
 
+/** Prices a line. `cost`: what the price list charges for one container; null if that isn't known. */
 export function priceRow(line: Line, cost: number | null, rates: Rates): PriceRow {
   const [gallons, quarts] = [num(line.size_gallons) ?? 0, num(line.qts_per_service) ?? 0]
   const shares = [line.advisor_incentive, line.tech_incentive, line.alt_incentive].map(num)
@@ -57,8 +63,10 @@ export function priceRow(line: Line, cost: number | null, rates: Rates): PriceRo
   const incCalc = inc === null ? null : toCents(inc * (svcPerCont ?? 1))
   const typedIncentive = num(line.container_incentive)
   const incBilled = typedIncentive ?? incCalc
+  // The part of the billed incentive that falls to one service.
   const incPerSvc = incBilled === null ? inc : incBilled / (svcPerCont ?? 1)
   const [ownMarkup, ownRetail] = [num(line.markup), num(line.retail_price)]
+  // The figures that are known even without a cost.
   const incentives = {
     inc,
     svcPerCont,
@@ -98,6 +106,7 @@ export function priceRow(line: Line, cost: number | null, rates: Rates): PriceRo
   }
 }
 
+/** What the labor for one service costs the customer, in dollars. */
 export interface LaborRow {
   /** The hourly rate of the line, or else of the account; and what the line's time costs at it. */
   rateForTime: number | null
@@ -125,6 +134,7 @@ export function totalService(line: Line, { retail }: PriceRow, { charge }: Labor
 
 // How figures are written. Columns differ in what they show for 0, and for no figure at all.
 
+/** An amount in dollars; a dash without one, and blank for 0. */
 export const pmoney = (figure: number | null): string =>
   figure === null ? '—' : figure === 0 ? '' : `$${inCents(figure)}`
 /** A figure as text, but blank for 0: for boxes in which a blank and 0 mean the same. */

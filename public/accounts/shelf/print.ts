@@ -11,9 +11,11 @@ import { shelfSummary } from './summary.ts'
 
 type Column = [heading: string, value: (line: Line, figures: Figures) => Cell | undefined]
 
+/** Says "yes" where somebody has typed a figure that is otherwise calculated. */
 const setByHand = (key: keyof Line) => (line: Line) => (num(line[key] as number | null) === null ? '' : 'yes')
 const figureIn = (key: keyof Line) => (line: Line) => num(line[key] as number | null)
 
+/** The columns of the exported workbook. */
 const SHEET_COLS: Column[] = [
   ['Part #', line => line.part_no],
   ['Description', line => line.service_label ?? ''],

@@ -9,6 +9,7 @@ import { fmtSvc, gapWords, num, pmoney, zed } from './pricing.ts'
 
 type Key = keyof Line
 
+/** What a box shows, and how. `text`: it takes text, not a figure. `cls`: its CSS class. */
 interface BoxOptions {
   value?: unknown
   placeholder?: string
@@ -37,6 +38,7 @@ function box(
     }${mark?.cls === 'shopedit' && html` data-shop`} aria-label="${headings[key] ?? key} of ${line.part_no || 'the new line'}">`
 }
 
+/** What the columns of a line are called, for screen readers and in messages. */
 export const headings: Partial<Record<Key, string>> = {
   part_no: 'Part #',
   service_label: 'Description',
@@ -57,6 +59,7 @@ export const headings: Partial<Record<Key, string>> = {
   in_revenue: 'Rev',
 }
 
+/** Whether the line's part is on another line, too. `twice`: the answer of `shelfDupes`. */
 export const isDupe = ({ part_no }: Line, twice: ReturnType<typeof shelfDupes>): boolean =>
   twice.size > 0 && twice.has(keyOf(part_no))
 
@@ -71,6 +74,7 @@ export function partFlag(line: Line, twice: ReturnType<typeof shelfDupes>): { cl
     : { cls: '', title: '' }
 }
 
+/** What the catalogue calls the line's part. */
 export const wordingOf = (line: Line): string => catalogueLabel(resolveProduct(line.part_no))
 
 export const restoreTitle = (wording: string): string => `Use the catalogue's wording: ${wording}`
@@ -122,6 +126,7 @@ function costCell(line: Line, { price }: Figures): Markup {
   return html`<span title="${title}">${pmoney(price.cost)}${size && html`<small>${size}</small>`}</span>`
 }
 
+/** A mark if somebody has typed an incentive to bill that differs from what is paid out. */
 const gapMark = ({ price }: Figures): Markup | '' =>
   gapWords(price) && html`<span class="gold" title="${gapWords(price)}">● </span>`
 
@@ -178,6 +183,7 @@ const shelfRowHtml = (line: Line, i: number, twice: ReturnType<typeof shelfDupes
     shelf.SHELF_VIEW === 'stock' ? stockCells(line, i) : pricingCells(line, i)
   }</tr>`
 
+/** A column's heading, which sorts the shelf when pressed. */
 const sortable = (key: NonNullable<typeof shelf.SHELF_SORT>, words: string, rows = 1) =>
   html`<th class="sortable${key === 'par' && ' n'}" data-ssort="${key}" title="Sort the shelf by this"${rows > 1 && html` rowspan="${rows}"`}>
     <button type="button">${words}${shelf.SHELF_SORT === key && ' ▾'}</button></th>`

@@ -75,6 +75,7 @@ export function shelfNow(): LineToSave[] {
   })
 }
 
+/** Other incentives for a line, which have to be requested. `line`: its id. */
 interface IncentiveRequest {
   line: string
   part_no: string
@@ -84,12 +85,14 @@ interface IncentiveRequest {
   /** The line's request that waits already. It is corrected then. */
   request: WaitingChange | undefined
 }
+/** What a save does: the rows to write, the incentives to request, and the requests to withdraw. */
 interface ShelfPlan {
   rows: FormRow<'rn_account_products'>[]
   ask: IncentiveRequest[]
   withdraw: WaitingChange[]
 }
 
+/** The three shares of an incentive, by column. */
 const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) =>
   ({ advisor_incentive, tech_incentive, alt_incentive }) as Pick<ShelfLine, (typeof INC_KEYS)[number]>
 
@@ -127,15 +130,19 @@ function planShelf(
   const plan: ShelfPlan = { rows, ask: [], withdraw: [] }
   const before = new Map(known.map(line => [line.id, line]))
   const isArranged = isMoved(lines, known)
+  // The last place on the stored shelf. Lines that were added go behind it.
   let lastPlace = Math.max(-1, ...Array.from(stored.values(), ({ sort }) => sort))
   for (const line of lines) {
     const { id, place, shop_edits, ...now } = line
+    // The line as this page knew it on file, and as it is there by now. `typed`: the columns that were changed on this page.
     const [was, onFile] = [before.get(id), stored.get(id)]
     const typed = Object.keys(changesOf({ ...now, shop_edits }, was))
     // Somebody else has removed the line, and nothing was changed on it here: it stays removed.
     if (was && !onFile && !typed.length) continue
+    // The line's present incentives, if changes of them need approval. A new line has none.
     const inForce = page.SPIFF_HOLD ? (onFile ? incTriplet(onFile) : shelf.SHELF_LIVE.get(id)) : undefined
     if (inForce) {
+      // The line's request that waits by now, and the one that this page shows.
       const [request, shown] = [pending.get(id), shelf.SPIFF_SHOWN.get(id)]
       // Only incentives that somebody has typed are taken from the boxes. The other boxes may show a request that was decided meanwhile.
       const stays = request ? incAsked(request, inForce) : inForce
@@ -198,6 +205,7 @@ export async function readPendingAgain(account: Account): Promise<boolean> {
 /** By line: the id of a request that was sent from here and got no answer. Sent again it keeps that id, so that there is only one. */
 const unansweredIds = new Map<string, string>()
 
+/** Requests other incentives for a line, or corrects its request that waits. Returns why that failed, or null. */
 async function sendRequest(
   account: Account,
   { line, part_no, triplet, inForce, request }: IncentiveRequest,
@@ -207,6 +215,7 @@ async function sendRequest(
   // Where the old and the new value of an incentive are the same, the request doesn't ask to change it.
   const shares = { new_advisor, new_tech, new_alt, old_advisor, old_tech, old_alt }
   const table = () => client.from('rn_spiff_changes')
+  // Notes the request as one that this page shows.
   const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: inForce, new: triplet })
   const correct = async (id: string) => {
     // oxlint-disable-next-line fieldhand/one-way -- corrects a request that still waits
@@ -246,12 +255,14 @@ const requestsNote = (asked: number, withdrawn: number): string =>
     .filter(Boolean)
     .join(' ')
 
+/** Takes over the shelf as it is on file now. */
 function storeShelf({ id }: Account, stored: Stored): void {
   const rows = [...stored.values()].sort((a, b) => a.sort - b.sort || a.id.localeCompare(b.id))
   page.SHELVES.set(id, rows)
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, incTriplet(row)]))
 }
 
+/** Why the shelf can't be saved, as the end of a sentence; blank if it can. */
 function whyNotSavable(): string {
   const parts = [...shelfDupes().values()].map(part => `"${part}"`)
   if (parts.length)

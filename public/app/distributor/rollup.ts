@@ -15,6 +15,7 @@ async function readRollup() {
   return { week, read: await client.rpc('rn_home_rollup', { p_week: week, p_today: today }, { get: true }) }
 }
 
+/** Reads the figures of all territories, and keeps them in `page`. */
 const loadRollup = newest(readRollup, async ({ week, read }) => {
   // Calls and documents are counted by store. Without the list of stores every territory would show 0.
   page.IS_ROLLUP_UNREAD = !!read.error || !read.data || areStoresUnread()
@@ -23,6 +24,7 @@ const loadRollup = newest(readRollup, async ({ week, read }) => {
     return false
   }
   const answer = read.data as unknown as Rollup
+  // The ids of the territories whose check-in sheets are turned in.
   const turnedIn = answer.sheets.flatMap(({ territory_id, submitted }) => (submitted ? territory_id : []))
   page.WEEK = { week, turnedIn, paid: Number(answer.spiff_paid) || 0 }
   page.ROLLUP = rollUp(answer, page.TERRS, page.ACCT_BY)
@@ -41,6 +43,7 @@ interface Column {
 
 /** A table with a row for each territory. Those that this login reaches are links to the page `leadsTo`, opened on that territory. */
 function tableByTerritory(leadsTo: string, columns: Column[]): Markup {
+  // One wide cell in place of a territory's figures, with the reason.
   const noFigures = (why: string) => html`<td colspan="${columns.length}" class="muted"><i>${why}</i></td>`
   const figureCells = (of: TerritoryFigures | undefined) =>
     columns.map(({ figure, tone }) => {
@@ -66,6 +69,7 @@ function tableByTerritory(leadsTo: string, columns: Column[]): Markup {
 
 const alwaysMuted = () => 'muted'
 
+/** The column that counts the documents with one status. */
 const documentsColumn = (status: (typeof STATUSES)[number]): Column => ({
   head: capital(status),
   figure: ({ inv }) => inv[status],
@@ -97,6 +101,7 @@ function drawTables(): void {
   )
 }
 
+/** The three tables with a row for each territory: stock, documents and calendar. */
 export const rollup: Card = {
   wire() {
     whenChanged(['distributor'], () => void loadRollup())

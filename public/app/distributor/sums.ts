@@ -15,7 +15,10 @@ import {
 /** A number as the database answers it: large ones come as text. */
 type Figure = number | string | null
 
-/** What `rn_home_rollup` answers; its figures may come as text. */
+/**
+ * What `rn_home_rollup` answers; its figures may come as text. `n` counts rows, `spiff_paid` is what the bank pays out this week, `equipment` the
+ * machines on loan, `hand` how many different parts each stock location (`locs`) has, and `calls` what is on the calendar.
+ */
 export interface Rollup {
   sheets: { territory_id: string; submitted: boolean }[]
   spiff_paid: Figure
@@ -29,6 +32,7 @@ export interface Rollup {
   calls: { territory_id: string; planned: Figure; called: Figure; overdue: Figure }[]
 }
 
+/** The statuses of documents that have a column of their own. `ordered`: sent to the warehouse, for delivery. */
 export const STATUSES = ['draft', 'ordered', 'issued', 'signed', 'void'] as const
 
 /**
@@ -57,12 +61,15 @@ export function rollUp(
   accountsBy: Map<string, { id: string; archived_at?: string | null }[]>,
 ): Map<string, TerritoryFigures> {
   const byTerritory = new Map(territories.map(({ id }) => [id, noFigures()]))
+  // The territory of each store, by the store's id.
   const territoryOf = new Map(
     [...accountsBy].flatMap(([territory, accounts]) => accounts.map(({ id }) => [id, territory] as const)),
   )
   const territoryOfLocation = new Map(answer.locs.map(({ id, territory_id }) => [id, territory_id]))
+  // The record to add a territory's figures to. For an unknown territory it is a new one, which nobody keeps.
   const figuresAt = (territory: string | null | undefined) => byTerritory.get(territory ?? '') ?? noFigures()
 
+  // The ids of retired stores.
   const retired = new Set([...accountsBy.values()].flat().flatMap(({ id, archived_at }) => (archived_at ? id : [])))
   for (const { account_id, n, open } of answer.visits) {
     const sum = figuresAt(territoryOf.get(account_id))
@@ -99,6 +106,7 @@ export interface OrgWeek {
   paid: number
 }
 
+/** What the tiles of the distributor's Home are about. `people`: how many have a login. */
 export interface GridFigures {
   territories: number
   /** Of how many of these territories this login may read figures. */
@@ -108,6 +116,7 @@ export interface GridFigures {
   people: number
   /** Requests waiting; null until counted. */
   waiting: number | null
+  /** The figures of each territory, by its id; null until they were read. */
   rollup: Map<string, TerritoryFigures> | null
   /** How many calls were billed twice. */
   twice: number

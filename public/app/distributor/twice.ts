@@ -6,6 +6,7 @@ import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import type { Rollup } from './sums.ts'
 
+/** A call whose goods a store has signed for on more than one document (`docs`). */
 type BilledTwice = Rollup['twice'][number]
 
 function callRow({ account_id, docs }: BilledTwice, i: number): Markup {

@@ -3,6 +3,7 @@ import type { Row } from '../../data/index.ts'
 import { sum } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 
+/** A machine that was lent to a store. `removed_on`: the day on which it came back; null while it is there. */
 export type Machine = Pick<
   Row<'rn_account_equipment'>,
   | 'id'
@@ -36,6 +37,7 @@ export interface Counts {
   returned: number
 }
 
+/** A store and its machines. The counts include returned machines, even where `machines` leaves them out. */
 export interface StoreMachines extends Counts {
   id: string
   name: string
@@ -44,6 +46,7 @@ export interface StoreMachines extends Counts {
   machines: Machine[]
 }
 
+/** A territory, and the stores that have machines from it. */
 export interface TerritoryMachines extends Counts {
   id: string
   /** Null for machines that belong to no territory. */
@@ -66,6 +69,7 @@ export function equipGroups(
   showReturned = false,
 ): TerritoryMachines[] {
   const storesById = new Map(stores.map(store => [store.id, store]))
+  // The place of each territory in the order in which they are shown, by its id.
   const positions = new Map(territories.map(({ id }, i) => [id, i]))
   const nameOf = (id: string) => territories.find(territory => territory.id === id)?.name ?? '?'
 

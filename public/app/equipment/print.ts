@@ -9,6 +9,7 @@ import type { StoreMachines, TerritoryMachines } from './groups.ts'
 
 const territoryName = ({ name }: TerritoryMachines) => name ?? '(unassigned)'
 
+/** What is printed on the sheet of one store. */
 const storeSheet = (territory: TerritoryMachines, { id, name, machines, cost }: StoreMachines): OnSite => {
   const { account_no, address, city, state, postal_code } = page.SETT_BY.get(id) ?? {}
   const place = { address, city, state: state?.trim().toUpperCase(), postal_code }
@@ -22,11 +23,13 @@ const storeSheet = (territory: TerritoryMachines, { id, name, machines, cost }: 
 export async function openEquipPrint(key: string, territories: TerritoryMachines[]): Promise<void> {
   const [kind, id] = [key.slice(0, 2), key.slice(2)]
   const chosen = kind === 't:' ? territories.filter(territory => territory.id === id) : territories
+  // A sheet for each store that has machines.
   const sheets = chosen.flatMap(territory =>
     territory.stores
       .filter(store => store.on > 0 && (kind !== 'a:' || store.id === id))
       .map(store => storeSheet(territory, store)),
   )
+  // Names what was chosen to be printed: a territory, a store, or all.
   const coveredWords =
     kind === 't:'
       ? `Territory ${territoryName(chosen[0]!)}`
@@ -49,6 +52,7 @@ export async function openEquipPrint(key: string, territories: TerritoryMachines
   tell('eqPrintMsg', `${pages} — on site only, as of ${usDate(today)}.`, 'busy')
 }
 
+/** The dialog that shows these sheets and prints them. */
 export const checkSheets: Card = {
   wire() {
     $('eqPrintClose').addEventListener('click', () => {

@@ -24,9 +24,13 @@ import { saveSettings, whyClosed } from '../settings/row.ts'
 import { textOrNull } from '../settings/values.ts'
 import { page, whenChanged } from '../state.ts'
 
-/** The wording for one state. If it was added on this page, it has no id until it is saved. */
+/**
+ * The wording of loan agreements for one state (`jurisdiction`). `code`: the number of the printed form. A wording that was added on this page has no
+ * id until it is saved.
+ */
 type Wording = Pick<Row<'rn_equipment_terms'>, 'jurisdiction' | 'code' | 'title' | 'body'> & { id?: string }
 
+/** The wording in force for each state, and states that were added on this page and have none on file yet. */
 let EQ_TERMS: Wording[] = []
 /** The state whose wording is on the form. */
 let EQ_PICK = ''
@@ -58,6 +62,7 @@ function readTerms() {
 const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
   if (mayFill('equip', wordings, settings)) {
     if (!wordings.error) {
+      // States that were added on this page, and have no wording on file.
       const added = EQ_TERMS.filter(
         ({ id, jurisdiction }) => !id && !wordings.data.some(one => one.jurisdiction === jurisdiction),
       )
@@ -91,6 +96,7 @@ function renderEquipTerms(isOther = false): void {
   fill('equip', { code: code ?? '', title: title ?? '', body: body ?? '' })
 }
 
+/** Whether typed wording may be lost. Asks only if there is some that is not saved. */
 const mayDiscardTyped = (): true | Promise<boolean> =>
   !changedNames('equip', wordingColumns).length ||
   rnConfirm(`Discard what you changed in ${EQ_PICK}'s wording?\n\nIt has not been saved.`, { cancel: 'Keep editing' })
@@ -143,6 +149,7 @@ let isUnanswered = false
 
 /** Puts the typed wording in force for the picked state. Answers null, or why it is not in force. */
 async function putInForce(typed: Record<string, string>): Promise<string | null> {
+  // The wording that is in force, as far as this page knows.
   const onFile = pickedWording()
   const wording = {
     jurisdiction: EQ_PICK,

@@ -16,7 +16,7 @@ import {
 } from './groups.ts'
 import { openEquipPrint } from './print.ts'
 
-/** The machines on loan; null until they were read. */
+/** All machines that were ever lent, also those that came back; null until they were read. */
 let EQ_ROWS: Machine[] | null = null
 
 const machinesByTerritory = (showReturned = false): TerritoryMachines[] =>
@@ -124,6 +124,7 @@ const loadEquipTree = newest(readMachines, answer => {
   return isLive(answer)
 })
 
+/** The tree of machines on loan. */
 export const onSite: Card = {
   view: 'orgequip',
   load: () => loadEquipTree(),

@@ -4,6 +4,7 @@ import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { accountsLine, territoryGrid } from './territory.ts'
 
+/** Draws a territory's tiles, with its calls of today above them. */
 const drawGrid = territoryGrid('homeTiles')
 
 function drawHome(): void {

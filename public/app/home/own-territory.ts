@@ -5,6 +5,7 @@ import { mayReadAllStores } from '../people/reach.ts'
 import { page, whenChanged } from '../state.ts'
 import { accountsLine, territoryGrid } from './territory.ts'
 
+/** Draws a territory's tiles, with its calls of today above them. */
 const drawGrid = territoryGrid('mineTiles')
 
 function drawOwn(): void {

@@ -4,6 +4,7 @@ import { client, planAhead, waitBriefly } from '../../page/index.ts'
 import { readPayoutLines, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
 
+/** Requests that are under way or were answered a moment ago, by the key that callers give them. */
 const sharedAnswers = new Map<string, Promise<unknown>>()
 addEventListener('rn-data-again', () => sharedAnswers.clear())
 
@@ -69,6 +70,7 @@ export const readToday = (territory: Territory, accounts: Store[]) =>
     ])
   })
 
+/** Reads which parts lie on these vans: a row for each part. */
 const readOnHand = (vans: { id: string }[]) =>
   forIds(idsOf(vans), some =>
     rnFetchAll(

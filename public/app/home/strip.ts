@@ -21,6 +21,7 @@ const lastHeight = () => Number(device.read(HEIGHT_KEY) ?? 220)
 function stripHtml({ id }: Territory, { stops, carried, note }: Today): Markup {
   // The page that a call leads back to. The address bar can't tell: it may still name another view while this is drawn.
   const returnAddress = encodeURIComponent(page.VIEWING?.id === id ? `app.html?t=${id}` : 'app.html')
+  // The call to go on with: one that is begun, or else the first that is not.
   const nextStop = stops.find(({ main }) => main) ?? stops.find(({ act }) => act === 'Start')
   const line = (stop: Stop) => {
     const { account, state, tone, act, main } = stop
@@ -43,6 +44,7 @@ function stripHtml({ id }: Territory, { stops, carried, note }: Today): Markup {
     ${carried.length > 0 && html`<h3>Still open from another day</h3><ul>${carried.map(line)}</ul>`}`
 }
 
+/** Reads the calls of today; null for a territory without stores. */
 const readDay = async (territory: Territory, accounts: Store[]) =>
   accounts.length ? readToday(territory, accounts) : null
 
@@ -63,6 +65,7 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
       host.hidden = true
       return
     }
+    // Planned calls, calls that are open or were made today, and the documents of open calls.
     const [calls, visits, papers] = read
     host.hidden = !!calls.error || !!visits.error
     if (!host.hidden) {

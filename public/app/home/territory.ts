@@ -19,6 +19,7 @@ import { readFigures } from './reads.ts'
 import { todayAbove } from './strip.ts'
 import { callsAwaitingDelivery } from './today.ts'
 
+/** The line below a territory's name: how many stores it has, and how many of them have settings. */
 export function accountsLine(accounts: Store[]): string {
   if (areStoresUnread()) return 'Its accounts could not be read'
   const active = notRetired(accounts)
@@ -122,6 +123,7 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
 /** Writes the figures into the tiles. Answers whether all of them were read from the server. */
 function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigures>>): boolean {
   const writeBadge = badgeWriter($(grid))
+  // `calls` are planned, `visits` open and `documents` unsigned. `papers`: those of open calls. `arrived`: special orders that came in.
   const [stock, calls, visits, documents, payouts, sheet, lastTurnedIn, papers, arrived] = figures
   if (page.VANS && !stock.error) writeBadge('inventory', onHandWords(stock.data.length))
   if (!calls.error) {
@@ -130,6 +132,7 @@ function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigur
   }
   if (!visits.error && !arrived.error) {
     const awaitingDelivery = callsAwaitingDelivery(papers.error ? [] : papers.data)
+    // Special orders that nobody has asked to turn down.
     const wantedOrders = arrived.data.filter(order => !order.rn_special_order_turndowns.length)
     writeBadge(
       'visits',
@@ -141,6 +144,7 @@ function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigur
     writeBadge('warehouse', toDeliverWords(documents.data.filter(({ status }) => status === 'ordered').length))
   }
   if (!payouts.error) {
+    // What the bank pays out. Cash was handed over at the store.
     const transferred = payouts.data.filter(({ method }) => method !== 'cash')
     writeBadge('incentives', paidOutWords(transferred.reduce((sum, { paid }) => sum + numberOf(paid), 0)))
   }

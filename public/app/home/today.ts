@@ -3,18 +3,21 @@ import { weekDay } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { monthDay } from '../figures.ts'
 
+/** A call on the calendar. `sort`: its place among the calls of its day. */
 export interface PlannedCall {
   account_id: string
   status: string
   planned_on: string
   sort: number | null
 }
+/** A call that was begun, and may be finished. */
 export interface Visit {
   id: string
   account_id: string
   status: string
   visit_date: string
 }
+/** A document of an open call (`visit_id`). */
 interface SentPaper {
   visit_id: string | null
   status: string
@@ -36,6 +39,7 @@ export interface Stop {
   main: boolean
 }
 
+/** What the strip “Today” shows. */
 export interface Today {
   stops: Stop[]
   /** Open calls on stores that are not planned for today. */
@@ -46,13 +50,16 @@ export interface Today {
 
 /** The ids of calls that only wait for their delivery. They are open until the store signs for it, but the rep has nothing left to do. */
 export function callsAwaitingDelivery(papers: SentPaper[]): Set<string> {
+  // The ids of the calls that have such a document.
   const visitsOf = (wanted: (paper: SentPaper) => boolean) =>
     new Set(papers.filter(wanted).flatMap(({ visit_id }) => visit_id ?? []))
+  // Calls with a document that nobody has signed, and calls with one that was sent to the warehouse.
   const unsigned = visitsOf(({ status }) => status === 'draft' || status === 'issued')
   const sent = visitsOf(({ status, delivered_at }) => status === 'ordered' && !delivered_at)
   return new Set([...sent].filter(id => !unsigned.has(id)))
 }
 
+/** For example "Friday · 3 calls planned". */
 export const todayHead = (today: string, stops: number): string =>
   `${weekDay(today, 'long')}${stops ? ` · ${counted(stops, 'call planned', 'calls planned')}` : ''}`
 
@@ -65,7 +72,9 @@ export function planToday(
   today: string,
 ): Today {
   const byId = new Map(accounts.map(account => [account.id, account]))
+  // The latest open call of each store, by the store's id.
   const openVisits = new Map<string, Visit>()
+  // The ids of stores where a call was finished today.
   const calledToday = new Set<string>()
   for (const visit of visits) {
     const other = openVisits.get(visit.account_id)
@@ -76,6 +85,7 @@ export function planToday(
     }
   }
 
+  // Today's planned call of each store, by the store's id.
   const plannedToday = new Map<string, PlannedCall>()
   const sortOf = ({ sort }: PlannedCall) => Number(sort) || 0
   const name = ({ account_id }: PlannedCall) => byId.get(account_id)?.name ?? ''
@@ -86,6 +96,7 @@ export function planToday(
     if (byId.has(call.account_id) && !plannedToday.has(call.account_id)) plannedToday.set(call.account_id, call)
   }
 
+  // How many of today's planned calls only wait for their delivery.
   let sentForDelivery = 0
   const stops = [...plannedToday.values()].flatMap((call): Stop[] => {
     const account = byId.get(call.account_id)!
@@ -120,6 +131,7 @@ function whyNoStops(calls: PlannedCall[], sentForDelivery: number, today: string
   if (sentForDelivery) return `Nothing left today: all ${sentForDelivery} calls planned have been sent for delivery.`
   const laterCalls = calls.filter(({ planned_on, status }) => planned_on > today && status !== 'done')
   if (!laterCalls.length) return 'Nothing planned today, and nothing on the calendar ahead.'
+  // The next day that has a call.
   const next = laterCalls.reduce(
     (first, { planned_on }) => (planned_on < first ? planned_on : first),
     laterCalls[0]!.planned_on,

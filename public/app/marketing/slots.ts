@@ -1,6 +1,10 @@
 // The texts that a distributor writes for its stores, and the message after one was saved.
 import { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS } from '../../session/index.ts'
 
+/**
+ * What a distributor has written for its stores: a card on their page, whose link reads `link_label`, or the e-mail after a visit, whose subject is
+ * `title` and which has no link.
+ */
 export interface ShopText {
   title: string
   body: string
@@ -8,7 +12,7 @@ export interface ShopText {
   link_label: string
 }
 
-/** One of the texts that the distributor can write, with the words for its form. */
+/** One of the texts that the distributor can write, with the words for its form. `key` is the text's `slot` in the database. */
 export interface TextSlot {
   key: string
   heading: string
@@ -47,6 +51,7 @@ export const withoutDefault = <T extends Pick<ShopText, 'title' | 'body'>>({ shi
 
 export const isEmpty = ({ title, body }: ShopText): boolean => !title && !body
 
+/** The message after a save. `isOnFile`: whether the text has a row in the database now; blank and default texts have none. */
 export function savedWords({ shipped }: TextSlot, text: ShopText, isOnFile: boolean): string {
   if (shipped && !isOnFile && !isEmpty(text)) return 'Saved — that is the default wording, so reps send it as before.'
   const [cleared, saved] = shipped

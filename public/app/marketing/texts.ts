@@ -8,18 +8,22 @@ import { textOrNull } from '../settings/values.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { isEmpty, savedWords, SHOP_SLOTS, withoutDefault, type ShopText, type TextSlot } from './slots.ts'
 
+/** The id of a text's form. */
 const formOf = ({ key }: TextSlot) => `shop-${key}`
+/** The names of the boxes on a text's form. Texts with a default wording are e-mails, and have no link. */
 const boxNames = ({ shipped }: TextSlot) => ['title', 'body', ...(shipped ? [] : ['link_url', 'link_label'])]
 
-/** The rows that the forms were filled from. */
+/** The rows that the forms were filled from, by `slot`; undefined for a text that had none. */
 const onFile = new Map<string, Row<'rn_shop_cards'> | undefined>()
 /** The texts that were on file when they were last read, by `slot`; null when they could not be read. */
 let lastRead: Set<string> | null = null
 
+/** The boxes for the e-mail after a visit. */
 const mailFields = html`
   <label class="f wide">Subject <input name="title" autocomplete="off"></label>
   <label class="f wide">Message <textarea name="body" rows="12"></textarea></label>`
 
+/** The boxes for a card on the stores' own page. */
 const cardFields = html`
   <label class="f wide">Title <input name="title" autocomplete="off" placeholder="what the card is headed"></label>
   <label class="f wide">Body <textarea name="body" rows="5" placeholder="the text of the card"></textarea></label>
@@ -108,6 +112,7 @@ function trimmedText(typed: Record<string, unknown>): ShopText {
 /** The columns for what is typed. Default wording is saved as blank, unless the row spells it out already, as earlier versions did. */
 function columnsOf(slot: TextSlot, typed: Record<string, unknown>) {
   const [text, row] = [trimmedText(typed), onFile.get(slot.key)]
+  // The text as it is saved: default wording is left blank.
   const own = withoutDefault(slot, text)
   for (const name of ['title', 'body'] as const) if (row?.[name]?.trim() === text[name]) own[name] = text[name]
   return textOrNull({ ...own })

@@ -15,6 +15,7 @@ import type { Card } from '../card.ts'
 import { page } from '../state.ts'
 import { isPast, ntcWhen } from './rows.ts'
 
+/** The notices of the last 30 days and those to come, as they were read last. */
 let notices: Notice[] = []
 
 function readNotices() {
@@ -58,6 +59,7 @@ function drawNotices(): void {
   $('noticeNone').hidden = !!notices.length
 }
 
+/** Opens the dialog for a notice; null for a new one. */
 async function openNotice(notice: Notice | null = null): Promise<void> {
   const result = await rnNoticeDialog(client, {
     distributorId: page.ME!.distributor_id!,

@@ -17,6 +17,7 @@ import {
 import type { Card } from '../card.ts'
 import { boxOf, tell } from '../../page/index.ts'
 
+/** A color that people can choose: a field of the theme. */
 type Colour = Exclude<keyof Theme, 'preset'>
 
 /** `base`: the color if neither the person nor the theme has set one. `own`: what the button calls the theme's own color. */
@@ -31,6 +32,7 @@ const colourBoxes = [
 /** Fills the form with the look that this device has. */
 function renderSkin(): void {
   const theme = rnReadTheme()
+  // The name of the theme that is in use.
   const chosen = theme.preset && Object.hasOwn(RN_PRESETS, theme.preset) ? theme.preset : RN_DEFAULT_PRESET
   boxOf('skinPreset').value = chosen
   for (const { field, variable, base } of colourBoxes) {
@@ -59,6 +61,7 @@ function saveLook(theme: Theme, messageId: string, message: string): boolean {
 
 /** Saves a change of the look, such as one color. The rest of the look stays. */
 function skinPatch(change: Theme): void {
+  // The whole look, without colors that were set back to the theme's own.
   const chosen = Object.entries({ ...rnReadTheme(), ...change }).filter(([, value]) => value)
   saveLook(Object.fromEntries(chosen), 'skinMsg', 'Saved.')
 }
@@ -73,12 +76,14 @@ async function copyCode(): Promise<void> {
   }
 }
 
+/** Takes over the look that somebody else has sent as a code. */
 function useCode(): void {
   const theme = rnThemeFromCode(boxOf('skinPaste').value)
   if (!theme) return tell('shareMsg', 'That is not a Fieldhand look code.')
   if (saveLook(theme, 'shareMsg', 'Using the look you were sent.')) boxOf('skinPaste').value = ''
 }
 
+/** `rn.motion` is `on` or `off`, as the person has chosen, or `tripped` if the application has turned motion off by itself. */
 function wireMotion(): void {
   const box = boxOf('motion')
   const setting = device.read('rn.motion')

@@ -25,6 +25,7 @@ export function isRecovering(): boolean {
   return true
 }
 
+/** Opens the page as usual, after the new password was saved or the person has gone back. */
 async function leaveRecovery(): Promise<void> {
   rnLeaveResetLink()
   history.replaceState(history.state, '', location.pathname + location.search)
@@ -58,6 +59,7 @@ async function mayTakeOver(owner: User): Promise<boolean> {
   )
 }
 
+/** Answers why the new password was not saved, or null. */
 async function writePassword(password: string): Promise<string | null> {
   const refused = await rnResetPassword(client, password, mayTakeOver)
   boxOf('rvPass').value = boxOf('rvAgain').value = ''

@@ -13,6 +13,7 @@ interface Capability {
   note: string
 }
 
+/** What a role may be allowed to do: the rows of the table. The columns are `CAP_ROLES`. */
 const CAPS: Capability[] = [
   {
     key: 'invoice',

@@ -10,12 +10,14 @@ import { COVERS_TERRITORIES, coveredBy, nameOf } from './places.ts'
 
 const couldNotRead = 'Could not read which territories this person covers.'
 
+/** The boxes to tick, one for each territory. */
 const ticks = () => [...$('u_coverbox').querySelectorAll('input')]
 const isChanged = (tick: HTMLInputElement) => tick.checked !== tick.defaultChecked
 
 /** Draws a box to tick for each territory. Ticks that were changed and not saved yet stay as they are. */
 export function drawCoverage(person: Person): void {
   const box = $('u_coverbox')
+  // The ticks that were changed and not saved yet, by the territory's id.
   const changed = new Map(
     ticks()
       .filter(isChanged)

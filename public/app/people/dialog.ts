@@ -116,6 +116,7 @@ async function offerPassword({ id }: Person): Promise<void> {
 
 /** Shows in the dialog which other stores the login reaches through groups. */
 async function showOverseen(person: Person): Promise<void> {
+  // The line below which the groups are shown.
   const above = $('u_who').lastElementChild!
   const groups = await readOverseen({ p_person: person.id })
   // The dialog may show somebody else by now.
@@ -128,6 +129,7 @@ async function showOverseen(person: Person): Promise<void> {
   )
 }
 
+/** Takes a store out of a group, then shows the groups again. `button` stands beside the choice of the store. */
 async function takeStoreOut(button: HTMLElement): Promise<void> {
   const said = await takeOut(button)
   if (!said) return
@@ -141,7 +143,7 @@ async function takeStoreOut(button: HTMLElement): Promise<void> {
   $('u_who').append(element(said))
 }
 
-/** What is missing or wrong on the form for a new login, or null. */
+/** What is missing or wrong on the form for a new login, or null. `kind`: what the login belongs to, as `scopeKind` answers it. */
 function formProblem(kind: string): string | null {
   if (!typedIn('u_email')) return 'An email is the login.'
   if (!choiceBox('u_role').value) return 'Pick a role.'
@@ -163,15 +165,19 @@ async function createLogin(): Promise<void> {
   }
   const email = typedIn('u_email')
   const password = typedIn('u_pw')
+  // The territory or the store that the login belongs to.
   const placeColumns: Record<string, string | null> = {
     ...(kind === 'territory' && { territory_id: choiceBox('u_scope').value }),
     ...(kind === 'account' && { dealer_id: pickedHome() }),
   }
   const findLogin = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
+  // A login that had this address before.
   const existing = findLogin()
   await withDialogOff('mUser', async () => {
     const plan = kind === 'account' ? planForPicked() : null
+    // How the new login's stores come into one group; null if it needs none.
     const joinPlan = plan?.needed && plan.conflict === null ? plan : null
+    // The part of the request that names this group.
     const group = joinPlan && groupAsked(joinPlan)
     tell('u_msg', 'Creating…', 'busy')
     const nameColumns = { name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null }

@@ -1,11 +1,13 @@
 // Finds the group for a new store login: a login reaches several stores only through a group that holds them all.
 import type { Store } from '../state.ts'
 
+/** A group of stores. */
 export interface Group {
   id: string
   name: string
 }
 
+/** Whether a login needs a group to reach its stores (`needed`), and why these can't be in one (`conflict`). */
 export type GroupPlan =
   | { needed: false }
   | { needed: true; conflict: string }

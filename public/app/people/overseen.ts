@@ -37,10 +37,12 @@ export const takeOutForm = ({ id, name, managed, stores }: OverseenGroup): Marku
 export async function takeOut(button: HTMLElement): Promise<Markup | null> {
   const message = (words: string, tone = '') => html`<span class="msg ${tone}" role="status">${words}</span>`
   const groups = await readOverseen({ p_group: button.dataset.group! })
+  // The store that is chosen in the list beside the button.
   const id = (button.previousElementSibling as HTMLSelectElement).value
   const [group] = groups ?? []
   const store = group?.stores.find(one => one.id === id)
   if (!group || !store) return message(groups ? 'That store is not in the group any more.' : UNREAD)
+  // Logins that were made on another store: they see this one only through the group.
   const losingLogins = group.logins.filter(({ home }) => home !== id)
   const lossWords = losingLogins.length
     ? `${namesOf(losingLogins)} will no longer see it.`

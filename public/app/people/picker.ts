@@ -65,6 +65,7 @@ export function drawStorePicker(): void {
   drawPicked()
 }
 
+/** A store, and the name of its territory. */
 interface ListedStore {
   store: Store
   territory: string
@@ -78,6 +79,7 @@ const pickableStores = (): ListedStore[] =>
     .sort((a, b) => a.store.name.localeCompare(b.store.name))
 
 function drawStoreList(): void {
+  // What is searched for.
   const wanted = picked.q.trim().toLowerCase()
   const listed = pickableStores().filter(({ store }) => store.name.toLowerCase().includes(wanted))
   const line = ({ store, territory }: ListedStore) => html`<label class="tick">
@@ -147,6 +149,7 @@ function planWords(plan: GroupPlan, count: number): Markup | null {
     ${takeOutForm(joins)}`
 }
 
+/** A plan by which all ticked stores come into one group. */
 type Joining = Extract<GroupPlan, { conflict: null }>
 
 /** All stores that the login will see: those already in the group that it joins, and those that are added to it. */

@@ -38,12 +38,14 @@ export const toldApart = <P extends Person>(people: P[]): { person: P; email: st
     return { person, email: isShared ? person.email : null }
   })
 
+/** What `page` knows of all territories: `ACCT_BY` has the stores by territory, `ASSIGNS` who oversees which territory. */
 interface Organisation {
   TERRS: Territory[]
   ACCT_BY: Map<string, Store[]>
   ASSIGNS: Assignment[]
 }
 
+/** Everybody with a login, by branch of the tree. A territory's `reps` are all who run or cover it, `stores` those with logins. */
 export interface PeopleTree {
   admins: Person[]
   management: Person[]
@@ -64,6 +66,7 @@ export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organ
   const admins = takeUnplaced(({ role }) => rnIsAdmin(role))
   const management = takeUnplaced(({ role }) => role === 'sales_manager')
   const warehouse = takeUnplaced(({ role }) => TREE_BRANCH.warehouse.includes(role))
+  // The people who work at each store, by the store's id.
   const byStore = grouped(
     people.filter(({ role }) => TREE_BRANCH.account.includes(role)),
     ({ dealer_id }) => dealer_id,

@@ -20,6 +20,7 @@ export const mayReadAllStores = (): boolean => page.TERRS.every(({ id }) => mayR
 /** Whether the signed-in person may change and delete this login, as far as this page can tell: by its role, and its territory or store. */
 export function mayChangeLogin({ id, role, territory_id, dealer_id }: Person): boolean {
   if (id === page.ME?.id) return true
+  // What logins with this role belong to; undefined if the signed-in person can't give the role.
   const kind = page.GRANTABLE.find(one => one.role === role)?.scope_kind
   if (kind === 'territory') return rnIsAdmin(page.ME?.role) || (!!territory_id && isMyTerritory(territory_id))
   if (kind !== 'account') return !!kind

@@ -11,6 +11,7 @@ import { askAdmin } from './logins.ts'
 import { placePeople, type PeopleTree } from './places.ts'
 import { mayChangeLogin, mayReadStores, NOT_YOURS } from './reach.ts'
 
+/** Asks which roles the signed-in person may give to new logins. */
 const loadRoles = newest(
   () => askAdmin({ action: 'grantable' }),
   async ({ roles = [], error }) => {
@@ -37,6 +38,7 @@ function personLine(person: Person, note = ''): Markup {
 const personLines = (people: Person[], empty = ''): Markup =>
   people.length ? html`${people.map(person => personLine(person))}` : muted(empty)
 
+/** A branch of the tree that lists people. `count` says how many; `empty` stands there if there are none. */
 const peopleBranch = (id: string, heading: string, people: Person[], count: string, empty: string): Markup =>
   treeNode(id, 'branch', html`<b>${heading}</b>`, people.length ? count : '', personLines(people, empty))
 

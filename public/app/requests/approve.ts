@@ -7,6 +7,7 @@ import type { Kind } from './words.ts'
 export const NO_ANSWER =
   'No connection, so this may or may not have gone through. You will see it here when you are back in signal.'
 
+/** What decides whether a request can still be approved; null if it could not be read. */
 type RequestState = { status: string; requested_by: string; updated_at: string } | null
 
 /** Why this person can't approve the request, or null. `seen`: its `updated_at` when it was drawn. The database checks the same again. */
@@ -24,6 +25,7 @@ export function whyBarred(
     : 'This request has been changed since you read it. Look at it again, then decide.'
 }
 
+/** Reads the requests again, and says why this one was not approved. */
 export async function sayNotApproved(why: string): Promise<void> {
   await loadRequests()
   tell('reqMsg', why)

@@ -7,6 +7,7 @@ import { NO_ANSWER } from './approve.ts'
 import { loadRequests, queue, readWithSignal, tableOf } from './queue.ts'
 import { requestInWords, type Act, type Kind, type Request } from './words.ts'
 
+/** Somebody's name by the id of their login, even if that was deleted since; undefined if it is unknown. */
 export const nameOf = (id: string | null): string | undefined =>
   page.PROFS.find(person => person.id === id)?.name ?? queue.gone[id ?? '']
 
@@ -29,6 +30,7 @@ const STATUS_AFTER: Record<Act, string> = {
   fulfil: 'fulfilled',
 }
 
+/** The answer to the update of a request. `status` is 0 if nothing answered. */
 interface Answer {
   status: number
   data: unknown[] | null
@@ -39,6 +41,7 @@ interface Answer {
 async function findOutcome(act: Act, kind: Kind, id: string, answer: Answer) {
   const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
   const status = STATUS_AFTER[act]
+  // Whether the request is decided as it was to be, and by this person.
   const isMine = found?.status === status && found[`${status}_by` as 'approved_by'] === page.ME?.id
   if (!answer.status && isMine) return found
   // Somebody else may have decided meanwhile, or the request may have been withdrawn.

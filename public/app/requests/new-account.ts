@@ -9,11 +9,13 @@ import { contactsAsked, settingsAsked } from './account.ts'
 import { sayNotApproved, wasApproved, whyBarred } from './approve.ts'
 import { loadRequests } from './queue.ts'
 
+/** Asks for the account number, then approves the request and creates the account. `seen`: the request's `updated_at` when it was drawn. */
 export async function approveNewAccount(id: string, seen: string): Promise<void> {
   const { data: request, error } = await client.from('rn_account_requests').select('*').eq('id', id).maybeSingle()
   const why = whyBarred(request, error, 'account', seen)
   if (!request || why) return sayNotApproved(why!)
   const territory = page.TERRS.find(one => one.id === request.territory_id)?.name ?? '?'
+  // The account number that the rep has put into the request, if any.
   const asked = (request.settings as { account_no?: string | null } | null)?.account_no || null
   const typed = prompt(
     [
@@ -24,6 +26,7 @@ export async function approveNewAccount(id: string, seen: string): Promise<void>
   )
   if (typed === null) return
   const account_no = typed.trim() || asked
+  // The id of a store that has this account number already.
   const holder = holderOf(account_no, page.SETT_BY.values())
   const sameNumber = [...page.ACCT_BY.values()].flat().find(store => store.id === holder)
   const ok = 'Approve it as a second one'

@@ -7,12 +7,14 @@ import { sayNotApproved, wasApproved, whyBarred } from './approve.ts'
 import { loadRequests } from './queue.ts'
 import { loginRole } from './words.ts'
 
+/** `seen`: the request's `updated_at` when it was drawn. */
 export async function approveLoginRequest(id: string, seen: string): Promise<void> {
   const { data: request, error } = await client.from('rn_login_requests').select('*').eq('id', id).maybeSingle()
   const why = whyBarred(request, error, 'login', seen)
   if (!request || why) return sayNotApproved(why!)
   const { email, role, name, account_name } = request
   const who = `${name || email} <${email}>`
+  // The new login's role, in words.
   const kind = loginRole(role).toLowerCase()
   const question = `Create ${/^[aeiou]/.test(kind) ? 'an' : 'a'} ${kind} login for ${who} at ${account_name || 'the account'}?`
   if (!(await rnConfirm(`${question}\n\nNo email is sent; the rep hands it over in person.`))) return

@@ -10,7 +10,9 @@ type ReadError = ReadResult['error']
 
 /** The requests as they were read last. A reading that fails leaves them as they are. */
 export const queue = {
+  /** Requests of all kinds that wait for a decision, as the view `rn_open_requests` has them. */
   waiting: [] as Row<'rn_open_requests'>[],
+  /** The latest requests of each kind, waiting or decided, as their own table has them. */
   byKind: new Map<Kind, Request[]>(),
   /** Names of people whose login was deleted, by its id. */
   gone: {} as Record<string, string>,
@@ -25,6 +27,7 @@ const capabilities = [...new Set(Object.values(REQ_CAP))]
 
 export const isKind = (kind: string | null | undefined): kind is Kind => !!kind && Object.hasOwn(REQ_KIND, kind)
 export const mayDecide = (kind: string | null): boolean => isKind(kind) && !!mayApprove.get(REQ_CAP[kind])
+/** Whether this login may decide no request of any kind. False until the server has answered for all kinds. */
 export const mayDecideNothing = (): boolean =>
   mayApprove.size === capabilities.length && ![...mayApprove.values()].includes(true)
 
@@ -76,6 +79,7 @@ const readAgain = newest(readQueue, async ([open, kinds, gone]) => {
   return isRead
 })
 
+/** Reads the requests again, and clears the message about the last decision. */
 export function loadRequests(): Promise<void> {
   isOutcomeUnknown = false
   tell('reqMsg', '')
@@ -90,6 +94,7 @@ export function readWithSignal(): void {
 
 const readCount = async () => client.from('rn_open_requests').select('*', { count: 'exact', head: true })
 
+/** Counts the requests that wait, for the tile on the distributor's Home. */
 const countRequests = newest(readCount, async answer => {
   if (!answer.error) page.WAITING = answer.count ?? 0
   await changed('waiting')

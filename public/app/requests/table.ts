@@ -27,6 +27,7 @@ const territoryName = (id: string | null): string => page.TERRS.find(one => one.
 
 const smallLine = (text: string | false | undefined) => !!text && html`<small class="muted">${text}</small>`
 
+/** Names a request on its buttons. `updated_at` tells later whether it was changed since it was drawn. */
 interface RequestRef {
   kind: string | null
   id: string | null
@@ -45,6 +46,7 @@ function actButton(does: Act | 'close', words: string, { kind, id, updated_at }:
 const askedBy = ({ requested_by, raised_by }: { requested_by: string | null; raised_by?: string | null }) =>
   html`${personName(requested_by)}${smallLine(!!raised_by && raised_by !== requested_by && `entered by ${personName(raised_by)}`)}`
 
+/** `request`: the same request as its own table has it, which also tells who entered it; undefined if it was not read. */
 function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
   const barred = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
   const acts = [actButton('approve', 'Approve', row, barred), actButton('decline', 'Decline', row)]
@@ -103,6 +105,7 @@ function drawRequests(): void {
   const { waiting, byKind, waitingUnread, decidedUnread } = queue
   $('reqReadOnly').hidden = !mayDecideNothing()
   const requests = [...byKind.values()].flat()
+  // The requests by id.
   const known = new Map(requests.map(request => [request.id, request]))
   fillTable(
     'reqWaiting',

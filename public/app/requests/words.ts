@@ -17,6 +17,7 @@ export const REQ_KIND = {
 
 export type Kind = keyof typeof REQ_KIND
 
+/** The table that has the requests of each kind. */
 export const REQ_TABLE = {
   special_order: 'rn_special_orders',
   time_off: 'rn_time_off',
@@ -28,6 +29,7 @@ export const REQ_TABLE = {
   turn_down: 'rn_special_order_turndowns',
 } as const satisfies Record<Kind, string>
 
+/** The capability that somebody needs to approve a request of each kind. */
 export const REQ_CAP: Record<Kind, string> = {
   special_order: 'approve_special_order',
   time_off: 'approve_time_off',
@@ -42,11 +44,13 @@ export const REQ_CAP: Record<Kind, string> = {
 /** A request: the row in the table of its kind, and the kind. */
 export type Request = { [K in Kind]: Row<(typeof REQ_TABLE)[K]> & { kind: K } }[Kind]
 
+/** The roles that a store's login can have, in words. */
 const REQ_LOGIN_ROLE: Record<string, string> = { manager: 'Account manager', advisor: 'Advisor', parts: 'Parts' }
 export const loginRole = (role: string): string => REQ_LOGIN_ROLE[role] ?? role
 
 /** A calendar day: 09/05/2026. */
 export const dayOf = (date: string | null): string => usDate(date) || '—'
+/** The calendar day of a moment: 09/05/2026. */
 export const dateOf = (instant: string | null): string => dayOf(instant && rnToday(instant))
 const money = (amount: number | null): string => (amount === null ? '—' : `$${numberOf(amount).toFixed(2)}`)
 
@@ -59,6 +63,7 @@ const isSame = (one: number | null, other: number | null) =>
 /** Answers somebody's name, by id. */
 type PersonName = (id: string | null) => string
 
+/** The name of the store that a request is about; null for time off. */
 export const accountOf = (request: Request): string | null =>
   request.kind === 'new_account' ? request.name : request.kind === 'time_off' ? null : request.account_name
 
@@ -198,6 +203,7 @@ export function outcome(request: Request, person: PersonName): string[] {
   return lines().filter(line => !!line) as string[]
 }
 
+/** What can be done to a request. `revoke`: take an approval back. `fulfil`: note that a special order has arrived. */
 export type Act = 'approve' | 'decline' | 'revoke' | 'fulfil'
 
 /** Names a request in the message about what was just done to it: "time off 09/05 for Ann". */

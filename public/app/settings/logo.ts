@@ -1,4 +1,6 @@
 // The logo for printed paper: any image, scaled down to the size in which it is printed.
+
+/** The largest size in pixels, and the most characters that the logo's `data:` address may have. */
 const largestLogo = { width: 900, height: 300, characters: 400 * 1024 }
 
 /** The size that fits into the largest one allowed. An image keeps its proportions, and is never enlarged. */

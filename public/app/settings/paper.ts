@@ -40,6 +40,7 @@ function readPaper() {
   ])
 }
 
+/** Fills the four forms: `letterhead`, `bands` (limits for OEM cases), `sheet` (price list for machines), `week` (its last day). */
 const loadPaper = newest(readPaper, ([settings, lists]) => {
   if (!lists.error) drawLists(lists.data)
   if (mayFill('letterhead', settings)) fillForms(settings.data)
@@ -48,6 +49,7 @@ const loadPaper = newest(readPaper, ([settings, lists]) => {
   unlockForm('sheet', whyClosed(), settings, lists)
 })
 
+/** `stored`: the distributor's settings; null if none were ever saved. */
 function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
   const text = (value: string | number | null | undefined, otherwise: string | number = '') =>
     String(value ?? otherwise)
@@ -66,6 +68,7 @@ const drawWeekEndNote = () => {
   $('weekLate').textContent = weekEndWords($('week').querySelector('select')!.value)
 }
 
+/** Offers the price lists from which machines may get their cost. */
 function drawLists(lists: { id: string; name: string }[]): void {
   const choice = $('sheet').querySelector('select')!
   const chosen = choice.value
@@ -137,6 +140,7 @@ async function saveSheet(): Promise<void> {
   )
 }
 
+/** Saves on which day the week ends. */
 async function saveWeek(): Promise<void> {
   const typed = readForm('week', ['week_ends_on'])
   if (!(await saveSettings('week', typed, ({ week_ends_on }) => ({ week_ends_on: Number(week_ends_on) })))) return
@@ -146,6 +150,7 @@ async function saveWeek(): Promise<void> {
   tell('weekMsg', `Saved — ${expected} Runs already entered keep the week they were filed under.`, 'ok')
 }
 
+/** Four forms of the distributor's settings. Only the letterhead is about paper. */
 export const paper: Card = {
   wire() {
     whenChanged(['arrival'], () => {

@@ -14,6 +14,7 @@ const drawWeekEndNote = () => {
   $('su_late').textContent = weekEndWords(boxOf('su_week').value)
 }
 
+/** Shows the card for the first step that is still to do. */
 async function checkSetup(): Promise<void> {
   const distributor = page.ME?.distributor_id
   if (!rnIsAdmin(page.ME?.role) || !distributor) return
@@ -22,9 +23,11 @@ async function checkSetup(): Promise<void> {
     .select('document_prefix, legal_name, address')
     .eq('distributor_id', distributor)
     .maybeSingle()
+  // Without an answer from the server, the distributor counts as set up.
   const isSetUp = !isLive(settings) || !!settings.data?.document_prefix
   if (!isSetUp) {
     boxOf('su_prefix').value = proposedPrefix(page.ORG_NAME)
+    // The first time zone in the list that has the same time as this device.
     const ownZone = [...$<HTMLSelectElement>('su_zone').options].find(({ value }) => isOwnZone(value))
     if (ownZone) ownZone.selected = true
     // The day on which the week ends may have been chosen under Settings already.

@@ -55,7 +55,10 @@ export function withAddress(typed: string, address: string): string {
 
 export type Columns = Insert<'rn_distributor_settings'>
 
-/** The operating rules of a distributor that never set any. */
+/**
+ * The operating rules of a distributor that never set any. Shares are fractions, `short_van_allowance` is in units, and the fiscal year starts on a
+ * month and day.
+ */
 const DEFAULTS = {
   spiff_approval: false,
   rep_po_after_close: true,
@@ -76,7 +79,9 @@ const DEFAULTS = {
   fiscal_year_start: '11-01',
 }
 
+/** The columns with bonus rates, as fractions of sales. */
 const RATES = ['quota_q_bonus_rate', 'quota_annual_rate', 'quota_additional_rate', 'quota_oem_q_rate'] as const
+/** The form's boxes for each quarter's share of the year's quota. */
 const QUARTERS = ['quarter_1', 'quarter_2', 'quarter_3', 'quarter_4']
 
 /** What the form of the operating rules shows: a tick for each yes or no, else text. */
@@ -116,6 +121,7 @@ export function readRules(given: Typed): Columns | { why: string } {
     .map(address => address.trim())
     .filter(Boolean)
   const badAddress = addresses.find(address => !/^[^\s@,]+@[^\s@,]+\.[^\s@,]+$/.test(address))
+  // Whether a share was typed, and is at most a half.
   const isShare = (share: number | null | undefined) => typeof share === 'number' && share >= 0 && share <= 0.5
 
   if (!rates.every(isShare)) return { why: 'A bonus rate is a percentage of sales between 0 and 50 — 2 means 2%.' }

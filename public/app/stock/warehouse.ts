@@ -12,6 +12,7 @@ const newId = crypto.randomUUID()
 
 function drawWarehouse(): void {
   if (!page.PLACES) return
+  // `locs`: the stock locations. `hand`: how many different parts each of them has.
   const { locs, hand } = page.PLACES
   const warehouse = warehouseOf(locs)
   $('whLine').textContent = warehouse
@@ -23,6 +24,7 @@ function drawWarehouse(): void {
   else boxOf('whName').value ||= page.ORG_NAME ? `${page.ORG_NAME} warehouse` : 'Warehouse'
 }
 
+/** Shows the link to the stock order, if this login may build one. */
 async function offerStockOrder(): Promise<void> {
   const { data } = await client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true })
   $('invOrder').hidden = data !== true

@@ -2,6 +2,7 @@
 import { counted } from '../../theme/index.ts'
 import { numberOf } from '../figures.ts'
 
+/** A stock location: a warehouse or a van. */
 interface Place {
   id: string
   kind: string
@@ -40,7 +41,7 @@ export function countOpen(
   }
 }
 
-/** The words on the Save button. */
+/** The words on the Save button. `of`: how many territories there are. `isOpen`: whether a count is open anywhere. */
 export function saveWords(ticked: number, of: number, isOpen: boolean): string {
   if (!ticked) return isOpen ? 'Close the count' : 'Save'
   return `Open the count on ${ticked === of ? 'every territory' : counted(ticked, 'territory', 'territories')}`

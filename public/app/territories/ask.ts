@@ -12,6 +12,7 @@ interface Question<T> {
   doing: string
   /** Whether the typed text is valid. If not, this also shows why. */
   ready?: () => boolean
+  /** The act itself, once the person has said yes. */
   run: () => Promise<T>
 }
 

@@ -23,12 +23,15 @@ import { mayLeaveLogin } from './rep-logins.ts'
 import { saveReps, sayExpensesLeft, showReps } from './reps.ts'
 import { namedAfter } from './throw-away.ts'
 
+/** Who brings the goods of this territory (`delivery_mode`), and the name that its invoices print as the salesperson. */
 type Delivery = Pick<Row<'rn_territory_settings'>, 'delivery_mode' | 'salesperson'>
 /** The territory's delivery settings as they are on file. Null when they could not be read: then they are not saved either. */
 let storedDelivery: Delivery | null = null
 
+/** The box in which the kind of delivery is chosen. */
 const deliveryChoice = () => $<HTMLSelectElement>('editDelivery')
 
+/** Opens the dialog for one territory. */
 export async function editTerritory(id: string): Promise<void> {
   const territory = page.TERRS.find(one => one.id === id)
   if (!territory) return
@@ -63,6 +66,7 @@ export async function editTerritory(id: string): Promise<void> {
 /** Whether this is the territory's throw-away account, which is created and deleted with it. */
 const isThrowAway = ({ id }: Store) => !!page.SETT_BY.get(id)?.internal_kind
 
+/** Shows the Delete button to admins. It is off, with the reason beside it, while the territory has stores. */
 function offerDelete(id: string): void {
   $('editDel').hidden = $('editDelWhy').hidden = !rnIsAdmin(page.ME?.role)
   const stores = (page.ACCT_BY.get(id) ?? []).filter(store => !isThrowAway(store)).length
@@ -78,6 +82,7 @@ function offerDelete(id: string): void {
   $('editDelWhy').textContent = why
 }
 
+/** What each kind of delivery means, by `delivery_mode`. */
 const deliveryNotes: Record<string, string> = {
   rep_orders: 'Adds "Submit for delivery" to the visit screen for this territory.',
   driver_orders:
@@ -92,6 +97,7 @@ function deliveryNote(): void {
   $('editDeliveryNote').classList.toggle('gold', deliveryChoice().value === 'driver_orders')
 }
 
+/** Renames the territory, and the throw-away accounts that are named after it. Answers what went wrong, or null. */
 async function rename(territory: Territory, name: string): Promise<string | null> {
   const row = { key: { id: territory.id }, now: { name }, known: { name: territory.name } }
   const problem = refusal(await saveRows(client, 'territories', [row]), 0)
@@ -109,6 +115,7 @@ async function rename(territory: Territory, name: string): Promise<string | null
   return null
 }
 
+/** Saves the kind of delivery and the salesperson. Answers what went wrong, or null. */
 async function saveDelivery({ id: territory_id, distributor_id }: Territory): Promise<string | null> {
   const wanted: Delivery = { delivery_mode: deliveryChoice().value, salesperson: typedIn('editSalesperson') || null }
   if (!storedDelivery || !Object.keys(changesOf(wanted, storedDelivery)).length) return null
@@ -159,6 +166,7 @@ async function deleteTerritory(): Promise<void> {
   const reps = page.PROFS.filter(person => person.territory_id === territory.id && runsTerritories(person)).length
   const unassigned = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
   const storeNames = (page.ACCT_BY.get(territory.id) ?? []).map(({ name }) => name).join(', ')
+  // The sentence about the stores that go with the territory: only throw-away accounts.
   const stores = storeNames
     ? `Deleted with it: ${storeNames}. It has no other accounts.`
     : 'It has no accounts, so nothing is orphaned.'

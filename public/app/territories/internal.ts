@@ -10,6 +10,7 @@ import { page, type Territory } from '../state.ts'
  */
 const ids = new Map<string, string>()
 
+/** The id for a territory's throw-away account of one kind. */
 function idOf(territory: Territory, kind: string): string {
   const key = `${territory.id} ${kind}`
   const id = ids.get(key) ?? crypto.randomUUID()

@@ -8,9 +8,11 @@ import { page, type Territory } from '../state.ts'
 /** Why the lists can't be changed just now; null if they can. If not all was read, a Save could take prices away from accounts. */
 let unread: string | null = null
 
+/** The boxes to tick, one for each price list. */
 const boxes = () => [...$('editLists').querySelectorAll('input')]
 
 export async function drawLists(territory: string): Promise<void> {
+  // `carried`: which lists the territory carries. `priced`: its stores, each with the list that its prices come from.
   const [lists, carried, priced] = await Promise.all([
     client.from('rn_price_lists').select('id, name').order('name'),
     client.from('rn_territory_price_lists').select('price_list_id').eq('territory_id', territory),
@@ -27,6 +29,7 @@ export async function drawLists(territory: string): Promise<void> {
   const error = lists.error ?? carried.error ?? priced.error
   unread = error && `Could not read the price lists: ${error.message}`
   const list = ({ id, name }: { id: string; name: string }) => {
+    // How many of the territory's stores have their prices from this list.
     const stores = priced.data.filter(({ price_list_id }) => price_list_id === id).length
     const isCarried = carried.data?.some(row => row.price_list_id === id)
     const state = html`${isCarried && html` checked`}${(error || !rnIsAdmin(page.ME?.role)) && html` disabled`}`
@@ -75,6 +78,7 @@ export async function saveLists({ id: territory_id }: Territory): Promise<string
   const shown = boxes()
   if (unread !== null || !shown.length || !rnIsAdmin(page.ME?.role)) return null
   const ticked = shown.filter(box => box.checked)
+  // Lists that are not ticked, although stores have their prices from them.
   const unpriced = shown.filter(box => !box.checked && box.dataset.priced !== '0')
   if (ticked.length && !(await mayLeaveUnpriced(unpriced))) return ''
 

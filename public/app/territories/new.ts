@@ -26,6 +26,7 @@ async function makeTerritory(name: string): Promise<{ error: string } | { error:
     .upsert({ id: newId, distributor_id, name })
     .select('id, name, distributor_id')
   if (error || !data[0]) return { error: error?.message || 'the server refused' }
+  // The new territory's van, as a stock location.
   const place = { distributor_id, territory_id: newId, kind: 'territory', name }
   const van = await client
     .from('rn_stock_locations')

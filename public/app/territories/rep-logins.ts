@@ -17,6 +17,7 @@ import { isMyTerritory } from '../people/reach.ts'
 import { page, whenChanged, type Person } from '../state.ts'
 import { ask } from './ask.ts'
 
+/** What shows below the list of reps: the button for a new login, its form, or the password to hand over. */
 type Panel = 'nuShow' | 'nuForm' | 'nuResult'
 
 /** Shows one of three parts below the list of reps: the button for a new login, its form, or the password to hand over. */
@@ -61,6 +62,7 @@ async function createLogin(): Promise<void> {
   if (problem) return tell('nuMsg', problem)
   tell('nuMsg', 'Creating…', 'busy')
   const { id: territory_id } = page.EDITING
+  // Whether the new login is among the people that were read last.
   const isOnFile = () =>
     page.PROFS.some(
       person => person.email.toLowerCase() === email.toLowerCase() && person.territory_id === territory_id,

@@ -10,6 +10,7 @@ import { mayChangeLogin, mayMovePerson } from '../people/reach.ts'
 import { page, whenChanged, type Person } from '../state.ts'
 import { showPanel } from './rep-logins.ts'
 
+/** The boxes to tick, one for each person who could run the territory. A box's value is the person's id. */
 const boxes = () => [...$('editReps').querySelectorAll('input')]
 
 const muted = (words: string) => html` <span class="muted">· ${words}</span>`
@@ -22,6 +23,7 @@ const loginButtons = (person: Person): Markup => html`
 
 function repLine(person: Person, territory: string): Markup {
   const isHere = person.territory_id === territory
+  // The other territory that this person is on now, if any.
   const elsewhere = !isHere && page.TERRS.find(({ id }) => id === person.territory_id)
   const words = html`<b>${nameOf(person)}</b>${person.name && muted(person.email)}${
     elsewhere && html` <span class="gold">· currently on ${elsewhere.name}</span>`
@@ -99,6 +101,7 @@ const putOnTerritory = (person: Person, territory_id: string) =>
 /** People who were taken off a territory, until `sayExpensesLeft` has told what they are owed there. */
 const movedAway: { id: string; name: string; from: string }[] = []
 
+/** What people who have left a territory are owed there: expenses by week, and the cash that they have paid out for tokens. */
 interface StillOwed {
   weeks: { week_ending: string; amount: number }[]
   cash: number
@@ -130,6 +133,7 @@ export async function sayExpensesLeft(): Promise<void> {
       ...(cash ? [`${money(cash)} that was paid out in tokens`] : []),
     ]
     if (!owedWords.length) continue
+    // Those who can't open the territory's check-in any more.
     const barred = people.filter(({ id }) => shut.includes(id))
     const names = withAnd((barred.length ? barred : people).map(({ name }) => name))
     const next = barred.length

@@ -22,6 +22,7 @@ import { editTerritory } from './dialog.ts'
 /** Whether this login can read all other logins. Most can't read those senior to their own, so a territory may have a rep whom they don't see. */
 const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'super_admin'
 
+/** The people who run or cover a territory, by name. */
 function repsOf({ id }: Territory): Markup {
   const reps = toldApart(page.PROFS.filter(person => runsOrCovers(person, id, page.ASSIGNS, rnToday())))
   if (!reps.length) return html`<span class="muted">${seesEverybody() ? 'no rep assigned' : 'none you can see'}</span>`
@@ -34,6 +35,7 @@ function repsOf({ id }: Territory): Markup {
   return html`${reps.map(rep)}`
 }
 
+/** How many of a territory's stores have settings, or why that isn't known. */
 function setUpCell({ id }: Territory): Markup {
   if (!mayReadStores(id)) return html`<i class="muted">${NOT_YOURS}</i>`
   if (areStoresUnread() || isSetUpUnread()) return html`<i class="muted">not read</i>`

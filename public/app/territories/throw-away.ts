@@ -5,22 +5,26 @@ import type { Row } from '../../data/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Store, Territory } from '../state.ts'
 
+/** What `page` knows of all territories: `ACCT_BY` has the stores by territory, `SETT_BY` the settings by store. */
 interface Organisation {
   TERRS: Territory[]
   ACCT_BY: Map<string, Store[]>
   SETT_BY: Map<string, Pick<Row<'rn_account_settings'>, 'internal_kind'>>
 }
 
+/** A throw-away account that a territory lacks, and the name that it will get. */
 export interface MissingAccount {
   territory: Territory
   kind: string
   name: string
 }
+/** Throw-away accounts of earlier versions: those to delete, and those to rename, each with its new name. */
 export interface StaleAccounts {
   drop: Store[]
   rename: { account: Store; name: string }[]
 }
 
+/** Finds the throw-away accounts that territories lack. */
 export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): MissingAccount[] {
   const has = ({ id }: Territory, kind: string) =>
     ACCT_BY.get(id)?.some(account => SETT_BY.get(account.id)?.internal_kind === kind)
@@ -42,11 +46,13 @@ export const namedAfter = ({ id, name }: Territory, { ACCT_BY, SETT_BY }: Omit<O
 /** Throw-away accounts of earlier versions. `drop`: two kinds that are no longer used. `rename`: those with an old name or another territory's. */
 export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): StaleAccounts {
   const stale: StaleAccounts = { drop: [], rename: [] }
+  // Whether a name is the one that some territory's throw-away account gets from this page.
   const isGeneratedName = (name: string) => TERRS.some(territory => name === rnInternalName(territory.name, 'writeoff'))
   for (const account of [...ACCT_BY.values()].flat()) {
     const kind = SETT_BY.get(account.id)?.internal_kind
     if (kind === 'equipment' || kind === 'promo') stale.drop.push(account)
     const territory = kind === 'writeoff' && TERRS.find(({ id }) => id === account.territory_id)
+    // The name that the account should have.
     const name = territory && rnInternalName(territory.name, 'writeoff')
     if (
       name &&
@@ -70,6 +76,7 @@ export function internalOffer(organisation: Organisation): string | null {
   return missing ? `Create ${counted(missing, 'missing throw-away account')}` : 'Tidy the throw-away accounts'
 }
 
+/** The question before throw-away accounts are created, renamed and deleted. */
 export function internalQuestion(missing: MissingAccount[], { drop, rename }: StaleAccounts): string {
   const part = (heading: string, lines: string[]) =>
     lines.length ? [[heading, ...lines.map(line => `  ${line}`)].join('\n')] : []

@@ -16,6 +16,7 @@ import {
   type StaleAccounts,
 } from './throw-away.ts'
 
+/** Shows the button if there is something to create or to clean up. */
 function offerTidy(): void {
   const isRead = (['territories', 'accounts', 'account settings'] as const).every(read => !page.FAILED.has(read))
   const offer = rnIsAdmin(page.ME?.role) && isRead ? internalOffer(page) : null
@@ -41,6 +42,7 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
 
 /** Renames, creates and removes throw-away accounts, one after the other. Answers what came of it. */
 async function tidy(missing: MissingAccount[], { rename, drop }: StaleAccounts): Promise<Markup> {
+  // The names of the accounts, by what was done to them. `refused`: a line for each that was left as it was.
   const done = { created: [] as string[], 'renamed to': [] as string[], removed: [] as string[] }
   const refused: string[] = []
   // Renaming comes first: an account may still have the name that another territory's new account will get.

@@ -14,12 +14,16 @@ function copyOf(card: HTMLElement): HTMLElement {
   return copy
 }
 
+/** What a press on a card does: the card can be dragged to a day, or back to the pool. */
 function handlersFor(card: HTMLElement): PressHandlers {
   const { account, call } = card.dataset
   const source: Source = call ? { call } : { account: account! }
+  /** The copy of the card that floats at the pointer. */
   let copy: HTMLElement | undefined
   let moveCopy: ReturnType<typeof floatAtPointer>
+  /** The day under the pointer; null if there is none. */
   let day: string | null = null
+  /** The place in that day's route at which the card would land. */
   let position = 0
   let isOverPool = false
   return {

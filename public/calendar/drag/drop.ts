@@ -18,6 +18,7 @@ import { moveOne, takeOff } from './place.ts'
 export type Source = { account: string } | { call: string }
 
 const callWith = (id: string) => page.CALLS.find(call => call.id === id)
+/** The store's call on a day. Skipped ones don't count. */
 const callOn = (account: string, day: string) => routeOf(day).find(call => call.account_id === account)
 
 /**
@@ -28,10 +29,12 @@ const seriesStart = (day: string): string => rnAddDays(day, 7 * Math.max(0, Math
 
 const ALREADY_HAPPENED = 'That call already happened — its date is a record now.'
 
+/** Moves a call to another day, if the rep wants it together with the later calls of its series. */
 async function moveCall(call: Call, dropped: string, position: number): Promise<void> {
   const { id, account_id } = call
   const account = accountWith(account_id)
   const weeks = frequencyOf(account_id)
+  /** The day from which the series would run, if it moves along. */
   const start = seriesStart(dropped)
   const answer =
     account && call.rule_date && weeks
@@ -64,6 +67,7 @@ async function moveCall(call: Call, dropped: string, position: number): Promise<
   if (isMoved) await settleAt(account_id, day, position)
 }
 
+/** Runs when the card of a planned call was dropped on a day, which may be its own. */
 async function dropCall(call: Call, day: string, position: number): Promise<void> {
   const isHere = call.planned_on === day
   if (call.status === 'done')
@@ -82,7 +86,9 @@ async function placeOnce(
   position: number,
 ): Promise<void> {
   const weeks = frequencyOf(account_id)
+  /** The day from which the store's series runs. */
   const anchor = page.SETTINGS.get(account_id)?.call_anchor
+  /** The row that the store has for this day, if it has one: that of a call that was taken off. */
   const existing = page.CALLS.find(call => call.account_id === account_id && call.planned_on === day)
   const row = {
     distributor_id,
@@ -107,6 +113,7 @@ async function placeOnce(
   if (weeks) say(`${name} added on ${dated(day)} as a one-off${seriesNote}.`)
 }
 
+/** Makes the store's series run from this day. */
 async function placeSeries(account: Account, day: string, position: number): Promise<void> {
   const isPlaced = await changePlan(
     () => startSeriesOn(account.id, day),
@@ -116,6 +123,7 @@ async function placeSeries(account: Account, day: string, position: number): Pro
     say(`${account.name} now calls ${everyWeeks(frequencyOf(account.id))} from ${dated(day)}.`)
 }
 
+/** Runs when a store's card was dragged from the pool to a day. If the store has a frequency, asks whether its series is meant, or a single call. */
 async function planFromPool(account: Account, day: string, position: number): Promise<void> {
   const { id, name } = account
   if (callOn(id, day)) return say(`${name} is already on ${dated(day)}.`, 'bad')

@@ -6,6 +6,7 @@ import { fail } from '../message.ts'
 import type { Call } from '../series/plan-changes.ts'
 import { page, render } from '../state.ts'
 
+/** The save of an order that was begun last (`orderSaved`). */
 let lastWrite = Promise.resolve(true)
 
 /**

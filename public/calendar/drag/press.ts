@@ -24,11 +24,14 @@ export interface PressHandlers {
 let isHeld = false
 /** Whether the press is no tap, because it was held or has moved. If the browser sends a click after it, that is ignored. */
 let isNoTap = false
+/** What the last press was made with: "mouse", "touch" or "pen". */
 let pointerType = ''
 
 export function trackPress(start: PointerEvent, { onHold, onDragStart, onMove, onDrop, onEnd }: PressHandlers): void {
+  /** Whether the pointer has to hold still for a while before it can drag. */
   const mustHold = !!onHold && start.pointerType !== 'mouse'
   const resumeDrawing = holdDrawing()
+  /** Takes the listeners of this press off the page when it is over. */
   const listeners = new AbortController()
   const timer = mustHold ? setTimeout(allowDrag, HOLD_MS) : 0
   let mayDrag = !mustHold

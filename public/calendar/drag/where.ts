@@ -10,6 +10,7 @@ const contains = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =
  * is at a point takes ten times as long.
  */
 const isUnder = (box: Element, x: number, y: number) => contains(box.getBoundingClientRect(), x, y)
+/** Whether a point is in a box, where nothing covers the box. */
 const isSeenIn = (box: Element, x: number, y: number) => contains(uncoveredWindow(), x, y) && isUnder(box, x, y)
 
 export function dayUnder(x: number, y: number): string | null {
@@ -44,12 +45,14 @@ function marker(mark: string): (to?: Element | null) => void {
 }
 
 const markTarget = marker('target')
+/** Marks the card above which the dragged one would land. `markEnd` marks a day at the end of which it would land. */
 const markBefore = marker('before')
 const markEnd = marker('end')
 
 /** Marks the day, or the pool, that would take the card if it were dropped now. */
 export const showTarget = (day: string | null, isPool = false): void => markTarget(isPool ? $('pool') : dayBox(day))
 
+/** Marks the place in a day's route at which the card would land. Without a day, it takes the mark off. */
 export function showDropAt(day: string | null = null, position = 0): void {
   const card = cardsIn(day)[position]
   markBefore(card)

@@ -16,6 +16,7 @@ let FREQ_FOR: { account: string; call?: Call } | null = null
 /** Whether a save seems to have failed. It may have worked, with only its answer lost, so the plan is read again when the dialog is closed. */
 let mayBeSaved = false
 
+/** Says from which day a new frequency would count. */
 function repeatWords(account: string, call?: Call): string {
   if (call) return `A new cadence runs from ${dated(call.planned_on)}; calls you moved by hand stay put.`
   const series = page.SETTINGS.get(account)
@@ -54,6 +55,7 @@ function closeFreq(): void {
   closeModal('mFreq')
 }
 
+/** The message after a save. `weeks` is null if the frequency was taken away. */
 function savedWords(name: string, weeks: number | null, call?: Call): string {
   const day = call && shortDay(call.planned_on)
   if (weeks) return `${name} is every ${counted(weeks, 'week')}${call ? ` from ${day}` : ''}.`

@@ -13,6 +13,7 @@ import { page } from '../state.ts'
  */
 export async function writeFrequency(account: string, weeks: number | null, pressed?: Call): Promise<string | null> {
   const own = callsOf(account)
+  /** The store's planned calls, as they are to be after the save. */
   const calls = pressed ? withFrequency(own, page.SETTINGS.get(account), pressed, weeks, rnToday()) : own
   const answer = await changeSeries(account, weeks, (weeks && pressed?.planned_on) || null, calls)
   return answer.error || answer.data?.length ? refusal(answer) : CHANGED_WORDS

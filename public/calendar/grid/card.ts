@@ -6,6 +6,7 @@ import type { Call } from '../series/plan-changes.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
 
+/** The CSS class that colors the card's stripe. */
 const stripeOf = ({ status, pinned, rule_date }: Call): string =>
   status === 'done' ? ' called' : pinned ? ' placed' : rule_date ? ' repeats' : ''
 
@@ -32,6 +33,7 @@ export function frequencyChip(account: string, without: string, call?: Call): Ma
 /** The "$" on a call: incentives were paid out for its store in the same payout week. Such a week may end in the middle of a row of days. */
 function paidMark({ account_id, planned_on }: Call): Markup | false {
   const week = rnPayWeek(planned_on)
+  /** What the store paid its people in that week, in dollars. */
   const paid = page.SPIFFW.get(storeDayKey(account_id, week)) ?? 0
   const amount = paid.toLocaleString('en-US', { style: 'currency', currency: 'USD' })
   return (

@@ -27,6 +27,7 @@ function dayClasses(day: string, today: string): string {
     .join('')
 }
 
+/** What the box of a day shows. */
 interface DayParts {
   body: Markup
   /** A number at the right of the day's date. */
@@ -35,6 +36,7 @@ interface DayParts {
   hint?: string | false
 }
 
+/** The name under which the device keeps how high the days last were, in pixels. */
 const HEIGHT_KEY = 'rn.calendarHeight'
 
 /** Keeps as much room for the days as they last took on this device, so that nothing below them jumps when they appear. */

@@ -29,6 +29,7 @@ function drawPlan(): void {
   if (page.ORG) return
   const days = viewDays(page)
   const shown = new Set(shownDays(page))
+  /** The calls of each day, by the day. */
   const callsOf = routesByDay()
   draw($('sub'), html`${viewLabel(page, days)}. <span class="noprint">${howTo()}</span>`)
   drawDays(day => {
@@ -39,6 +40,7 @@ function drawPlan(): void {
     }
   })
   drawPool(rnToday())
+  /** How many calls are on the days that the grid doesn't show. */
   const hiddenCalls = days.filter(day => !shown.has(day)).reduce((sum, day) => sum + (callsOf.get(day)?.length ?? 0), 0)
   sayDrawn(weekendNote(hiddenCalls))
   void changed('drawn')

@@ -2,6 +2,7 @@
 import type { Row } from '../../data/index.ts'
 import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 
+/** What the pool is made from: a part of the page's record. `SETTINGS` and `LASTVISIT` (the day of the last call) are by the store's id. */
 interface Pool {
   ACCTS: Account[]
   SETTINGS: Map<string, Pick<Row<'rn_account_settings'>, 'in_call_pool' | 'internal_kind'>>
@@ -18,6 +19,7 @@ export const isHidden = ({ SETTINGS }: Pick<Pool, 'SETTINGS'>, id: string): bool
 export const matchesSearch = (name: string, filter: string): boolean =>
   name.toLowerCase().includes(filter.trim().toLowerCase())
 
+/** The stores that the pool lists: either the hidden ones or all others. */
 export function poolMembers(pool: Pool): Account[] {
   const { ACCTS, SETTINGS, LASTVISIT, POOL_SORT, SHOW_HIDDEN } = pool
   // When the pool is sorted by last call, stores that were never called come first.
@@ -27,7 +29,7 @@ export function poolMembers(pool: Pool): Account[] {
   )
 }
 
-/** The day of each store's next planned call, whether or not that day is on the screen. */
+/** The day of each store's next planned call, by the store's id. That day may not be on the screen. */
 export function nextCalls(calls: Call[], today: string): Map<string, string> {
   const next = new Map<string, string>()
   for (const call of calls) {

@@ -8,6 +8,7 @@ import { frequencyChip, nameLink } from './card.ts'
 import { redraw } from './days.ts'
 import { isHidden, matchesSearch, nextCalls, poolMembers } from './members.ts'
 
+/** `next`: the day of the store's next planned call. */
 function poolCard({ id }: Account, next: string | undefined, today: string): Markup {
   return html`<div class="acct${next ? ' planned' : ''}" data-account="${id}">
     ${nameLink(id, id)}
@@ -18,7 +19,9 @@ function poolCard({ id }: Account, next: string | undefined, today: string): Mar
 }
 
 export function drawPool(today: string): void {
+  /** The day of each store's next planned call, by the store's id. */
   const next = nextCalls(page.CALLS, today)
+  /** How many stores are hidden from the pool. */
   const hidden = page.ACCTS.filter(({ id }) => isHidden(page, id)).length
   $<HTMLSelectElement>('poolSort').value = page.POOL_SORT
   // The search may have hidden some cards. They are shown again first: with hidden cards in it, a list that has not changed would seem changed to

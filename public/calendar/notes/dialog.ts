@@ -9,6 +9,7 @@ import { page, type Note } from '../state.ts'
 import { dated } from '../words.ts'
 import { loadNotes } from './notes.ts'
 
+/** What somebody types for a note: the day that it is for, and its text (`body`). */
 type NoteText = Pick<Note, 'day' | 'body'>
 
 /** The note that is changed; none for a new one. */
@@ -36,6 +37,7 @@ function openNote(note: Note | null, day: string | null = null): void {
   openModal('mNote', $('noteBody'))
 }
 
+/** The answer to a save. `data`: the rows that were written. `status`: 0 if nothing answered. */
 interface Answer {
   data: unknown[] | null
   error: { message: string } | null
@@ -52,6 +54,7 @@ async function whyNotSaved(
   lostWords: string,
 ): Promise<string | null> {
   if (answer.data?.length) return null
+  /** Whether no note was found that this login may change. */
   const isMissing = [NOT_ALLOWED, DELETED].includes(answer.error?.message ?? NOT_ALLOWED)
   if (answer.status && !isMissing) return answer.error!.message
   const { data, error } = await client.from('rn_calendar_notes').select('day, body').eq('id', noteId).maybeSingle()
@@ -62,10 +65,13 @@ async function whyNotSaved(
   return 'Somebody has removed this note. Press Save to put it back.'
 }
 
+/** Says what a note has now, if somebody else has changed it meanwhile. */
 const sayValue: SayValue = (field, stands) =>
   field === 'day' ? `it stands on ${dated(String(stands))}` : sayValueNow('its text', stands)
 
+/** Saves the note. Answers why it could not be saved; null when it was. */
 async function writeNote(text: NoteText): Promise<string | null> {
+  /** Whether a note says what was to be saved. */
   const isDone = (note: NoteText | null) => note?.day === text.day && note.body === text.body
   const lostWords = 'No connection — nothing was saved.'
   if (NOTE_EDIT) {

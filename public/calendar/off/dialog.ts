@@ -9,6 +9,7 @@ import { page } from '../state.ts'
 import { fromTo, shortDay } from '../words.ts'
 import { loadTimeOff } from './requests.ts'
 
+/** The first and the last day off. */
 interface DaysOff {
   from_date: string
   to_date: string

@@ -23,9 +23,11 @@ export const loadTimeOff = extrasLoader('the time off', readTimeOff, requests =>
   page.TIMEOFF = requests
 })
 
+/** What the mark on a day says, by the status of the request. */
 const WORDS: Record<string, string> = { approved: 'Time off', declined: 'Time off declined' }
 export const timeOffWords = ({ status }: TimeOff): string => WORDS[status] ?? 'Time off asked'
 
+/** Makes a test for requests: whether the days off include this day. */
 export const coversDay =
   (day: string) =>
   ({ from_date, to_date }: TimeOff): boolean =>

@@ -9,7 +9,9 @@ import { viewDays, viewLabel } from '../view/days.ts'
 import { fromTo } from '../words.ts'
 import { hintOf, noticesOn } from './notices.ts'
 
+/** Whether this person is a sales manager, who may only write notices for some territories. */
 export const isMgr = (): boolean => page.ME?.role === 'sales_manager'
+/** Whether this person may write notices. */
 export const canNotice = (): boolean => rnIsAdmin(page.ME?.role) || isMgr()
 const canEditNotice = ({ created_by }: Notice): boolean =>
   rnIsAdmin(page.ME?.role) || (isMgr() && created_by === page.ME!.id)
@@ -47,6 +49,7 @@ function awayStrip(request: TimeOff): Markup {
   return html`<p class="strip off ${status}" title="${hint}">${who}<small>${where}${status !== 'approved' && ' · asked'}</small></p>`
 }
 
+/** What the calendar of all territories shows on a day: its notices, and who is away. */
 function orgDay(day: string): Markup {
   const away = page.TIMEOFF.filter(coversDay(day)).sort((a, b) =>
     territoryName(a.territory_id).localeCompare(territoryName(b.territory_id)),

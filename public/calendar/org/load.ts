@@ -17,6 +17,7 @@ const readOrg = early(() =>
   ]),
 )
 
+/** Reads the distributor's people, and works out which territories each sales manager oversees. */
 const loadPeople = newest(
   () => readOrg(),
   async ([people, assignments]) => {

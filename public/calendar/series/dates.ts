@@ -13,7 +13,9 @@ export const isAnchored = (series: Series): boolean => !!series.call_anchor && s
 export function expectedDates(series: Series | undefined, from: string, to: string): string[] {
   if (!series?.call_frequency_weeks || !isAnchored(series)) return []
   const anchor = series.call_anchor!
+  /** How many days are between two calls. */
   const step = 7 * Math.max(1, series.call_frequency_weeks)
+  /** How many calls of the series were due before `from`. */
   const passed = Math.max(0, Math.ceil(daysFrom(anchor, from) / step))
   const dates = []
   for (let day = rnAddDays(anchor, passed * step); day <= to; day = rnAddDays(day, step)) dates.push(day)

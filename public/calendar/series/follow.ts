@@ -20,7 +20,9 @@ export const newCall = (day: string): Planned => ({
  * later day, calls are added only from that day on, and these would be missing.
  */
 export function withUnwritten(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
+  /** The days on which the store has a call, and those for which its calls stand in the series. */
   const known = new Set(own.flatMap(({ planned_on, rule_date }) => [planned_on, rule_date]))
+  /** The days on which the series wants a call, and has none. */
   const lacking = expectedDates(series, today, day).filter(due => !known.has(due))
   return [...own, ...lacking.map(newCall)]
 }
@@ -57,8 +59,10 @@ function onePerDay(calls: Planned[], skipped: Planned[]): Planned[] {
  */
 export function shiftSeries(calls: Planned[], series: Series, call: Planned, day: string, today: string): Planned[] {
   const own = withUnwritten(call.planned_on, calls, series, today)
+  /** Only calls that were due after this day follow: those after `call` that are still to come. */
   const from = [call.planned_on, rnAddDays(today, -1)].sort()[1]!
   const isNext = (one: Planned) => one !== call && one.status !== 'done' && !!one.rule_date && one.rule_date > from
+  /** The later calls of the series, which follow `call`. */
   const next = own.filter(isNext)
   const others = own.filter(one => one !== call && !isNext(one))
 
@@ -71,9 +75,12 @@ export function shiftSeries(calls: Planned[], series: Series, call: Planned, day
       .at(-1) ?? from
   const unwritten = expectedDates(series, rnAddDays(from, 1), last).filter(due => !dueDays.has(due))
   const inOrder = [...next, ...unwritten.map(newCall)].sort((a, b) => a.rule_date!.localeCompare(b.rule_date!))
+  /** The day to which a later call moves. */
   const newDay = (one: Planned) => rnAddDays(day, (inOrder.indexOf(one) + 1) * 7 * series.call_frequency_weeks!)
 
+  /** Whether somebody has moved the call away from the day that the series wants. */
   const isMoved = (one: Planned) => countsAsCall(one) && one.planned_on !== one.rule_date
+  /** The calls as they are to be, without those that follow `call` to a new day. */
   const staying = [
     // Some of the calls that stay are no longer wanted by the series. They get a pin, or they would be deleted when the plan is next read.
     ...others.map(one =>
@@ -82,6 +89,7 @@ export function shiftSeries(calls: Planned[], series: Series, call: Planned, day
     ...next.filter(isMoved).map(one => ({ ...one, rule_date: newDay(one) })),
     call.status === 'planned' ? { ...call, planned_on: day, rule_date: day, pinned: false } : call,
   ]
+  /** The calls that follow `call`, on their new days. */
   const following = next
     .filter(one => !isMoved(one))
     .map(one => ({ ...one, planned_on: newDay(one), rule_date: newDay(one) }))

@@ -15,8 +15,11 @@ export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>,
 
 /** Each open call with the visit that has made it. A late visit counts as well, until the store's next call is due. No visit counts for two calls. */
 export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call: Call; visit: Visit }[] {
+  /** The ids of the visits that have made a planned call already. */
   const used = new Set(calls.map(({ visit_id }) => visit_id))
+  /** The planned calls of each store, by the store's id. */
   const callsOf = grouped(calls.filter(countsAsCall), ({ account_id }) => account_id)
+  /** The visits to each store, by the store's id, the oldest first. */
   const visitsOf = grouped(
     visits.toSorted((a, b) => a.visit_date.localeCompare(b.visit_date)),
     ({ account_id }) => account_id,
@@ -25,6 +28,7 @@ export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call:
     const later = (callsOf.get(call.account_id) ?? [])
       .map(({ planned_on }) => planned_on)
       .filter(day => day > call.planned_on)
+    /** The day of the store's next planned call after this one. */
     const next = later.sort()[0]
     const visit = visitsOf
       .get(call.account_id)

@@ -7,6 +7,7 @@ import { DAY_TAKEN } from '../message.ts'
 import { frequencyOf, page } from '../state.ts'
 import { closestCall, newCall, shiftSeries, withUnwritten, type Planned } from './follow.ts'
 
+/** Whether the plan shows that the store's series runs from this day. */
 export const seriesRunsFrom = (account: string, day: string): boolean =>
   !!frequencyOf(account) && page.SETTINGS.get(account)?.call_anchor === day
 

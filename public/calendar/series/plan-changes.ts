@@ -39,6 +39,7 @@ export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
   })
 }
 
+/** What has to be written so that the planned calls are those that the series want. */
 export interface PlanChanges {
   /** The calls to write, and those to delete. */
   add: { account: Account; day: string }[]
@@ -47,19 +48,23 @@ export interface PlanChanges {
   unpin: Call[]
 }
 
+/** What has to change so that the planned calls are those that the stores' series want. */
 export function planChanges({ accounts, settings, calls }: Plan, today: string): PlanChanges {
+  /** The planned calls of each store, by the store's id. */
   const callsOf = grouped(calls, ({ account_id }) => account_id)
   const horizon = rnAddDays(today, HORIZON_WEEKS * 7)
   const changes: PlanChanges = { add: [], drop: [], unpin: [] }
   for (const account of accounts) {
     const own = callsOf.get(account.id) ?? []
     const series = settings.get(account.id)
+    /** The days of the series for which there is a call already, on whatever day that is now. */
     const coveredDays = new Set(own.map(({ rule_date }) => rule_date))
     // The database takes one row for a store and a day, and ignores a second one.
     const taken = new Set(own.map(({ planned_on }) => planned_on))
     // A series may have been started later than `horizon`, up to which calls are added. Its calls there have to count as wanted, or they would be
     // deleted.
     const last = [...coveredDays].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
+    /** The days on which the series wants a call. */
     const wanted = expectedDates(series, today, last)
     for (const day of wanted)
       if (day <= horizon && !coveredDays.has(day) && !taken.has(day)) changes.add.push({ account, day })

@@ -74,6 +74,7 @@ async function moveAlone({ call: id, from, to }: Move): Promise<Outcome> {
  */
 async function moveWithSeries(moves: Move[]): Promise<Outcome> {
   const { account, call: first, to } = moves.at(-1)!
+  /** The moves of calls that had been placed by hand before, by the call's id. */
   const byHand = new Map(moves.filter(({ was_pinned }) => was_pinned).map(move => [move.call, move]))
   const own = callsOf(account).map(call => {
     const move = call.id === first ? undefined : byHand.get(call.id)
@@ -89,11 +90,13 @@ async function moveWithSeries(moves: Move[]): Promise<Outcome> {
  */
 export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void> =>
   inTurn(async () => {
+    /** Whether the series of the stores move along. */
     const isRephased = follow && dir > 0 && moves.some(({ account }) => frequencyOf(account))
     const isFollowed = ({ account }: Move) => isRephased && frequencyOf(account) > 0
     // The moves of each store. When calls move to later days, the last move in the list is that of the earliest call, and the store's series runs
     // from its new day.
     const ofStore = grouped(moves, ({ account }) => account)
+    /** What came of moving each store's series, by the store's id. */
     const seriesOutcomes = new Map<string, Outcome>()
     const outcomes = await withLoadingBar(() =>
       moveAndReload(

@@ -8,6 +8,7 @@ import { planShift, type Shift } from './plan.ts'
 
 /** Which calls can't move, or land on another day than the drag says, as sentences for the dialog. */
 function warnings({ moves, stuck, slid: { booked, past, weekend } }: Shift): unknown[] {
+  /** Whether at least half of the calls would land on a day on which their store has a call already. */
   const isScattered = booked > 0 && booked * 2 >= moves.length
   const slides = isScattered
     ? [

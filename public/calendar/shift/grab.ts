@@ -19,9 +19,11 @@ function pickDay(event: Event): void {
 function dragPicked(event: PointerEvent): void {
   const grabbed = dayOf(event)
   if (!page.PICKING || !grabbed || !page.PICKED.has(grabbed) || !event.isPrimary || event.button) return
+  /** How many calls are planned on the picked days. */
   const calls = page.CALLS.filter(
     ({ planned_on, status }) => status === 'planned' && page.PICKED.has(planned_on),
   ).length
+  /** What floats at the pointer while the days are dragged. */
   const label = element(
     html`<p class="load"><b>${counted(page.PICKED.size, 'day')}</b>${counted(calls, 'call')} — drop on the new day</p>`,
   )

@@ -3,7 +3,7 @@ import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { nextFree, storeDayKey } from '../series/dates.ts'
 import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 
-/** Where one of the picked calls goes. `was_pinned`: whether somebody had placed it by hand before. */
+/** Where one of the picked calls goes. `call` and `account` are ids. `was_pinned`: whether somebody had placed it by hand before. */
 export interface Move {
   call: string
   account: string
@@ -16,6 +16,7 @@ export interface Move {
 export interface Shift {
   /** By how many days the calls are to move; below 0 if they move to earlier days. */
   delta: number
+  /** 1 if the calls move to later days, and -1 if they move to earlier ones. */
   dir: 1 | -1
   moves: Move[]
   /** Calls that cannot move. */
@@ -26,6 +27,7 @@ export interface Shift {
   slid: { booked: number; past: number; weekend: number }
 }
 
+/** What a move is planned from: a part of the page's record. */
 interface Picked {
   PICKED: Set<string>
   CALLS: Call[]
@@ -40,6 +42,7 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
   const dir = delta > 0 ? 1 : -1
   const names = new Map(page.ACCTS.map(({ id, name }) => [id, name]))
   const nameOf = ({ account_id }: Call) => names.get(account_id) ?? ''
+  /** The days on which the stores have calls, each as a `storeDayKey`. */
   const taken = new Set(
     page.CALLS.filter(countsAsCall).map(({ account_id, planned_on }) => storeDayKey(account_id, planned_on)),
   )
@@ -51,6 +54,7 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
     const calls = page.CALLS.filter(({ planned_on, status }) => planned_on === day && status === 'planned')
     for (const call of calls.sort((a, b) => nameOf(a).localeCompare(nameOf(b)))) {
       const { id, account_id: account, pinned } = call
+      /** The day to which the drag would bring the call. `to` is the one where it lands. */
       const aimed = rnAddDays(day, delta)
       const to = nextFree(aimed, dir, taken, account, page, today)
       if (!to) {

@@ -54,6 +54,7 @@ export function viewLabel({ SPAN, FOCUS }: View, days: string[]): string {
 export const viewCols = ({ SPAN, SHOW_WEEKEND }: View): number =>
   SPAN === 'day' ? 1 : SHOW_WEEKEND ? RN_DAYS.length : 5
 
+/** How high a day's box is at least, in pixels, by how much shows at once. */
 const minHeights: Record<Span, number> = { day: 320, 1: 190, 2: 150, 4: 116, month: 116 }
 /** How high a day's box is at least, in pixels. */
 export const dayMin = ({ SPAN }: View): number => minHeights[SPAN]

@@ -6,6 +6,7 @@ import { page, render } from '../state.ts'
 import { weekEndsInView } from './days.ts'
 
 const nothingNew = Promise.resolve(false)
+/** The last read of incentives. Resolves to whether it has brought anything new to draw. */
 let lastRead = nothingNew
 
 async function readPaidWeeks(stores: string[], weeks: string[], key: string): Promise<boolean> {
@@ -24,6 +25,7 @@ async function readPaidWeeks(stores: string[], weeks: string[], key: string): Pr
 /** Reads the incentives of the weeks on the screen, unless they are known. Answers whether the page has to be drawn again. */
 export function loadSpiffs(stores = page.ACCTS.map(({ id }) => id)): Promise<boolean> {
   const weeks = weekEndsInView(page)
+  /** The weeks as one text, which tells whether others are shown than before. */
   const key = weeks.join()
   // Until the stores are known, nothing is read here. `loadAll` calls this function again as soon as it has read them.
   if (stores.length && key !== page.SPIFFWEEKS) {

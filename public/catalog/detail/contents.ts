@@ -14,6 +14,7 @@ export const openContents = newest(readKit, ({ data, error }, id) => {
   return !error
 })
 
+/** A kit's contents as one text, to compare them. */
 const asText = (kit: Component[]) =>
   kit.map(({ id, component_part_no, qty }) => `${id} ${component_part_no} ${qty}`).join()
 

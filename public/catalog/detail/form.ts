@@ -32,6 +32,7 @@ const bomRow = (
   ${page.CANEDIT && html`<button type="button" class="btn quiet" data-remove title="Remove" aria-label="Remove">×</button>`}
 </div>`
 
+/** The kit contents as they are typed now. */
 const kitLines = (): KitLine[] =>
   [...$('kit').querySelectorAll<HTMLElement>('.part')].map(line => ({
     id: line.dataset.id!,
@@ -39,6 +40,7 @@ const kitLines = (): KitLine[] =>
     qty: line.querySelector<HTMLInputElement>('[data-qty]')!.value,
   }))
 
+/** What the form holds now. The prices are read by `typedPrices`. */
 export function readDetail(): ProductForm {
   const typed = Object.fromEntries(textColumns.map(column => [column, boxOf(column).value])) as Record<
     (typeof textColumns)[number],
@@ -47,6 +49,7 @@ export function readDetail(): ProductForm {
   return { ...typed, special_order: boxOf('special_order').checked, kit: kitLines() }
 }
 
+/** Whether the form holds something that may not be on file. */
 export const detailDirty = (): boolean =>
   !!page.DETAIL_SAVED &&
   [page.DETAIL_SAVED, ...page.DETAIL_SENT].some(known => detailSnapshot(known) !== detailSnapshot(readDetail()))
@@ -62,11 +65,13 @@ function drawDetail(): void {
   boxOf('part').value = product.part_no
   for (const column of textColumns) boxOf(column).value = String(product[column] ?? '')
   boxOf('special_order').checked = product.special_order
+  // The names under which products are reported so far, offered for the box “Reports as”.
   const names = [...new Set(page.PRODUCTS.flatMap(({ report_as }) => report_as || []))].sort((a, b) =>
     a.localeCompare(b),
   )
   draw($('reportNames'), html`${names.map(name => html`<option value="${name}"></option>`)}`)
   draw($('kit'), html`<h3>Kit contents</h3><p class="muted">opening…</p>`)
+  // If the cursor is in a price box, it goes to the box for the same list.
   const samePrice = samePriceBox()
   drawPrices()
   samePrice()?.focus()

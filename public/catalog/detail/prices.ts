@@ -12,6 +12,7 @@ const ownSpiffHint = 'spiff — this sheet carries its own'
 const maySeePrices = ({ id }: PriceList): boolean =>
   page.CANEDIT || [...page.MEMBERSHIP.values()].some(rows => rows.some(row => row.price_list_id === id))
 
+/** The line for a price list that the product is not on. Only lists with payouts of their own (`oem`) have boxes for these. */
 const blankLine = ({ id, name, oem }: PriceList, isVisible: boolean): Markup => html`
 <div class="line off" data-list="${id}">
   <span>${name} <small>· ${isVisible ? 'not on this sheet' : 'not known here'}</small></span>
@@ -24,9 +25,11 @@ const blankLine = ({ id, name, oem }: PriceList, isVisible: boolean): Markup => 
   <input data-price ${figureAttributes} placeholder="add" aria-label="Price on ${name}">
 </div>`
 
+/** The line for one price of the product, which holds from a day on. `rows`: all its prices on this list. */
 function datedLine({ id, name }: PriceList, row: Price, rows: Price[]): Markup {
   const { effective_from: from, price_source, advisor_spiff, tech_spiff } = row
   const isFuture = from > page.TODAY
+  // Whether to mark the price as the one in force: only if the list has several for this product.
   const inForce = rows.length > 1 && row === currentRow(rows, id, page.TODAY)
   const spiffs = [advisor_spiff !== null && `adv ${advisor_spiff}`, tech_spiff !== null && `tech ${tech_spiff}`]
     .filter(Boolean)
@@ -39,6 +42,7 @@ function datedLine({ id, name }: PriceList, row: Price, rows: Price[]): Markup {
   </div>`
 }
 
+/** For example "Price on 2 of 5 sheets". */
 const pricesHeading = (product: Product) => {
   const listsWithPrice = page.LISTS.filter(list => rowsFor(page.MEMBERSHIP.get(product.id), list.id).length).length
   return `Price on ${listsWithPrice} of ${page.LISTS.length} sheet${page.LISTS.length === 1 ? '' : 's'}`
@@ -119,6 +123,7 @@ export function refreshPrices(): void {
   if (boxes.every(box => box.value === box.defaultValue && box !== document.activeElement)) drawPrices()
 }
 
+/** A line of the price section, with what is typed into its boxes: the price, and the payouts to advisor and technician. */
 export interface PriceLine {
   line: HTMLElement
   list: PriceList

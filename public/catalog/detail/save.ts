@@ -10,8 +10,10 @@ import { readDetail, showSaved } from './form.ts'
 import { refreshPrices, showSavedPrice, typedPrices, type PriceLine } from './prices.ts'
 import { columnsOf, kitRows, numberOrNull, type ProductForm } from './typed.ts'
 
+/** The timer that takes the message away. */
 let clearTimer: number | undefined
 
+/** Shows a message beside the Save button. `lasts`: false to take it away after a moment. */
 export function tellSave(message: string, tone: Tone = 'bad', lasts = true): void {
   clearTimeout(clearTimer)
   tell('saveMsg', message, tone)
@@ -50,6 +52,7 @@ async function saveForm(): Promise<boolean> {
   }
   const typed = readDetail()
   const prices = typedPrices()
+  // What may be on file: the form as it was saved last, or as a save without an answer has sent it since.
   const maybeOnFile = [page.DETAIL_SAVED!, ...page.DETAIL_SENT]
   const kit = contentsToWrite(typed, maybeOnFile)
   page.DETAIL_SENT = [...page.DETAIL_SENT, typed]
@@ -69,6 +72,7 @@ async function saveForm(): Promise<boolean> {
   showSaved(typed)
   if (kit) void showColleaguesKit(product.id)
   void changed('saved')
+  // Whether the product was put on another price list.
   const added = prices.some(({ row, line }) => !row && line.dataset.row)
   if (added) refreshPrices()
   const unread = page.KIT === null && ' The kit contents could not be read, so they were left as they are.'
@@ -100,6 +104,7 @@ async function saveDetails({ id }: Product, typed: ProductForm, maybeOnFile: Pro
 async function saveContents(product: Product, kit: KitRows | null): Promise<string | null> {
   if (!kit) return null
   const { id: parent_id, distributor_id } = product
+  // A row of the kit as this page has read it; undefined for a new one.
   const knownAs = (id: string) => {
     const row = page.KIT!.find(row => row.id === id)
     return row && { component_part_no: row.component_part_no, qty: row.qty }
@@ -144,11 +149,13 @@ async function savePrices(product: Product, lines: PriceLine[]): Promise<string 
   return null
 }
 
+/** Tells which price or payout on a list somebody else has changed meanwhile. */
 const sayValue =
   (list: string): SayValue =>
   (field, stands) =>
     sayValueNow(field === 'price' ? `the price on ${list}` : `a spiff on ${list}`, stands)
 
+/** Saves a price that is on file already. Answers what went wrong, or null. */
 async function changePrice(product: Product, line: PriceLine): Promise<string | null> {
   const rowOnFile = page.MEMBERSHIP.get(product.id)!.find(row => row.id === line.row)!
   const now = { price: numberOrNull(line.price) }

@@ -1,6 +1,7 @@
 // The product's form as text, and as the columns that are written from it.
 import { exactPart } from '../../session/index.ts'
 
+/** One part of a kit, as it is typed. */
 export interface KitLine {
   /** Made with the line, so that a line that is sent twice is still one row. */
   id: string
@@ -8,6 +9,7 @@ export interface KitLine {
   qty: string
 }
 
+/** What is typed on a product's form. `part_short`: its short number. `case_qty`: units in a case. `report_as`: the name of its line in reports. */
 export interface ProductForm {
   part_short: string
   description: string

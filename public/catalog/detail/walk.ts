@@ -6,10 +6,11 @@ import { page, whenChanged } from '../state.ts'
 import { save, tellSave } from './save.ts'
 import { selectProduct } from './select.ts'
 
-/** Keys that are meant for products that don't show yet. */
+/** Keys that are meant for products that don't show yet: Enter, or a function that types the key. */
 let heldKeys: ('Enter' | (() => unknown))[] = []
 /** Whether Enter was pressed for the product on the screen. Further keys are then for the next product. */
 let isEnterPressed = false
+/** Whether held keys are being typed into the form just now. */
 let isTypingHeldKeys = false
 /** Whether something was typed since the last Enter. If not, another Enter is a double press, and doesn't skip a product. */
 let hasTyped = false
@@ -69,6 +70,7 @@ function typeHeldKeys(): void {
   isTypingHeldKeys = false
 }
 
+/** Moves the cursor to the next box of the form (1), or to the one before (-1). */
 function goToBox(step: number): void {
   const boxes = [...$('form').querySelectorAll<HTMLElement>(':is(input, select, button):enabled')].filter(box =>
     box.checkVisibility(),

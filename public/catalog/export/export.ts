@@ -22,6 +22,7 @@ async function writeWorkbook(): Promise<string> {
   // Without the whole catalogue there is no export: nobody could tell from the workbook that products are missing.
   if (page.UNREAD !== null) await readCatalogue()
   if (page.UNREAD !== null) throw new Error(page.UNREAD)
+  // The prices in force on all lists, and the parts of all kits.
   const [inForce, contents] = await Promise.all([
     rnFetchAll(() => client.from('rn_current_prices').select(priceColumns), ['price_list_id', 'product_id']),
     rnFetchAll(() =>

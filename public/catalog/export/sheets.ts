@@ -8,8 +8,10 @@ type PriceInForce = Pick<
   'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'
 >
 
+/** One part of a kit. `parent_id`: the product that the kit is. */
 type Contents = KitRow & { parent_id: string }
 
+/** The tabs of the workbook, and how many lists, products and prices are in it. */
 interface MasterWorkbook {
   sheets: NewSheet[]
   lists: number
@@ -26,12 +28,15 @@ export function masterWorkbook(
   prices: PriceInForce[],
   contents: Contents[],
 ): MasterWorkbook {
+  // The parts of each kit, by the kit's id.
   const kits = byKit(contents)
+  // The price in force of each product, by price list and product.
   const byList = new Map(lists.map(({ id }) => [id, new Map<string | null, PriceInForce>()]))
   for (const price of prices) byList.get(price.price_list_id)?.set(price.product_id, price)
   const exportedLists = lists.filter(({ id }) => byList.get(id)!.size)
   const sorted = products.toSorted((a, b) => a.part_no.localeCompare(b.part_no, 'en', { sensitivity: 'base' }))
 
+  // The rows of the first tab: a product with its price on every list.
   const overview = sorted.flatMap(product => {
     const pricesOnLists = exportedLists.map(({ id }) => money(byList.get(id)!.get(product.id)?.price))
     return pricesOnLists.some(price => price !== null)

@@ -3,12 +3,14 @@ import type { Price } from '../prices.ts'
 import type { Product } from '../state.ts'
 
 interface Wanted {
+  /** `all`, `kits` only, or `plain` products only. */
   kind: string
   /** A price list's id, or empty for all. */
   list: string
   search: string
 }
 
+/** The text of a product that is searched. */
 const words = ({ part_no, part_short, description, category }: Product) =>
   [part_no, part_short, description, category].filter(Boolean).join(' ').toLowerCase()
 

@@ -10,6 +10,7 @@ const MAX_ROWS = 5000
 
 const valueOf = (id: string) => $<HTMLInputElement | HTMLSelectElement>(id).value
 const filters = () => ({ kind: valueOf('kindFilter'), list: valueOf('listFilter'), search: valueOf('search') })
+/** A product's price in force on the chosen price list; null if it has none, or no list is chosen. */
 const shownPrice = ({ id }: Product) => priceFor(page.MEMBERSHIP.get(id), valueOf('listFilter'), page.TODAY)
 
 function render(): void {

@@ -89,6 +89,9 @@ function warn(): void {
   draw($('npWarn'), html`${lines.map(line => html`<p>${line}</p>`)}`)
 }
 
+/**
+ * The typed prices, as rows for `saveRows`. For each earlier start date (`sentDays`) there is a row without figures, which deletes what was saved.
+ */
 const typedPrices = (from: string) =>
   [...$('npLists').querySelectorAll<HTMLElement>('tbody tr')].flatMap(line => {
     const product = { id, distributor_id: page.ME!.distributor_id! }
@@ -123,6 +126,7 @@ async function create(): Promise<void> {
   await selectProduct(id)
 }
 
+/** Saves the product, then its prices. Answers what went wrong, or null. */
 async function write(part_no: string, prices: ReturnType<typeof typedPrices>): Promise<string | null> {
   const text = (column: string) => textOrNull(box(column).value)
   const now = {

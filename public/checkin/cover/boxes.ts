@@ -14,11 +14,16 @@ import { page } from '../state.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { ringsDue } from './carried.ts'
 
+/** The ids of the boxes for expenses. */
 export const EXP_IDS = ['f_exp_rings', 'f_exp_auto', 'f_exp_travel', 'f_exp_gas', 'f_exp_demo']
+/** The ids of all boxes that hold a number. */
 const figureBoxes = ['f_ending_mileage', ...EXP_IDS]
+/** The ids of all boxes on the cover. */
 const boxNames = [...figureBoxes, 'f_van', 'f_notes']
 
+/** The columns of the sheet that these boxes fill. */
 type Column = 'ending_mileage' | 'exp_rings' | 'exp_auto' | 'exp_travel' | 'exp_gas' | 'exp_demo'
+/** The column that a box fills: its id without “f_”. */
 const columnOf = (box: string) => box.slice(2) as Column
 
 /** An amount as somebody would type it: 12, or 12.50 */
@@ -54,11 +59,13 @@ export function fillBoxes(whenFilled: () => void): void {
 /** Called before another week is shown: what is typed belongs to the old one. */
 export const forgetBoxes = (): void => forgetTyped('cover', boxNames)
 
+/** Whether a box holds something that is not saved. */
 export const boxesTyped = (): boolean => changedNames('cover', boxNames).length > 0
 
 /** The columns of the sheet that the boxes fill. */
 type Written = Pick<Insert<'rn_week_checkins'>, Column | 'notes'>
 
+/** What the boxes of the cover say when somebody presses Save. */
 export interface TypedCover {
   van_no: string | null
   /** Everything that the boxes say, for a week that nobody has saved yet. */
@@ -75,6 +82,7 @@ export interface TypedCover {
 
 export function typedBoxes(): TypedCover {
   const values = readForm('cover', boxNames)
+  // The ids of the boxes that somebody has changed.
   const typed = changedNames('cover', boxNames)
   // The box "Rings" is saved only if somebody has typed in it. Emptied by hand, it is saved as 0, and claims nothing.
   const rings = typed.includes('f_exp_rings') && { exp_rings: numberIn(values.f_exp_rings!) ?? 0 }
@@ -84,6 +92,7 @@ export function typedBoxes(): TypedCover {
     ),
     ...(wanted.includes('f_notes') && { notes: from.f_notes!.trim() || null }),
   })
+  // What the boxes were filled with.
   const filled = Object.entries(filledWith('cover', boxNames)).map(([box, value]) => [box, possibleValues(value)[0]])
   return {
     van_no: values.f_van!.trim() || null,

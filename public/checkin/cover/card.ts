@@ -17,7 +17,9 @@ import { waitingHtml, wireWaiting } from './waiting.ts'
 /** How many lines the list of payments has at least. Empty ones are for writing on the printed sheet. */
 const minLines = 12
 
+/** The line of a payment. Its button removes the payment, if that can be done here. */
 function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine): Markup {
+  // Whether the sheet is shown as it was turned in.
   const isTurnedIn = !!page.DATA?.isKept
   const lockedTitle = isTurnedIn
     ? 'Turned in with this sheet — reopen it to correct this'
@@ -42,6 +44,7 @@ function drawPayments(data: PeriodReading): void {
   $('roaTotal').textContent = payments.length ? money(totOf(payments, 'amount')) : ''
 }
 
+/** The card's part about sales, and how they were paid. */
 function salesHtml(data: PeriodReading): Markup {
   const { cash, charge, total, roas, before, beyond, elsewhere } = splitOf(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
@@ -81,6 +84,7 @@ function drawAccounts(): void {
   select.value = page.ACCTS.has(chosen) ? chosen : ''
 }
 
+/** Whether the sheet is turned in: on a day of its own, with a later week, or not yet. */
 function stateHtml(): Markup | false {
   const { SHEET, UNREAD } = page
   if (SHEET?.submitted_at) return html`Turned in ${usDate(rnToday(SHEET.submitted_at))}`
@@ -124,12 +128,15 @@ function drawCover(): void {
   $('coverAdp').textContent = money(adpOf(DATA))
   const cash = ringsDue(DATA.spiff)
   const rest = page.CARRIED.some(({ rings }) => rings) ? ', without what earlier weeks claim' : ''
+  // Without its first letter, which is a capital only where a sentence begins with it.
   const seededWords = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}${rest}).`
   $('f_exp_rings').title = `S${seededWords} Blank claims nothing.`
   // Once an amount is saved in the box "Rings", it doesn't follow the cash payouts any more.
   const savedRings = page.SHEET?.exp_rings ?? null
   const differs = savedRings !== null && Number(savedRings) !== cash
+  // The cash payouts of weeks that had been turned in before.
   const lateCash = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
+  // Whether a later sheet has claimed this week's expenses.
   const isClaimed = !!page.SHEET?.claim_week
   $('ringsNote').hidden = isClaimed || (!cash && !differs)
   draw(

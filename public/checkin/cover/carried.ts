@@ -5,6 +5,7 @@ import { money, sum, totOf, usDate } from '../figures.ts'
 import { cashOf } from '../period/sums.ts'
 import { page, type Receipt, type Sheet } from '../state.ts'
 
+/** The words for the expenses, by the sheet's columns. */
 const expenseNames = {
   exp_rings: 'Rings',
   exp_auto: 'Auto',
@@ -18,6 +19,7 @@ export interface Carried {
   week: string
   /** The part that is claimed for cash payouts. */
   rings: number
+  /** All expenses of that week, those for cash payouts as well. */
   claims: [what: string, amount: number][]
 }
 
@@ -57,11 +59,13 @@ export function carriedFrom(sheet: Sheet, receipts: Receipt[]): Carried {
   return { week: sheet.week_ending, rings: Number(sheet.exp_rings), claims: claims.filter(([, amount]) => amount) }
 }
 
+/** All expenses of a week together. */
 const amountOf = ({ claims }: Carried): number => sum(claims.map(([, amount]) => amount))
 
 /** Expenses that were saved on this sheet, but claimed with a later one. */
 const leftToLater = (): number => (page.SHEET?.claim_week ? amountOf(carriedFrom(page.SHEET, page.ITEMS)) : 0)
 
+/** What the earlier weeks add to this sheet's claim, less what a later sheet has claimed of this one. */
 export const carriedTotal = (): number => sum([...page.CARRIED.map(amountOf), -leftToLater()])
 
 const lineHtml = (words: string, amount: number) =>

@@ -10,11 +10,13 @@ import { retotal } from './totals.ts'
 /** What each receipt said when it was last read or saved, by its id. */
 const savedWords = new Map<string, string>()
 
+/** Whether receipts were typed or removed, and not saved. */
 export const miscTyped = (): boolean => hasTyped(page.MISC, savedWords)
 
 /** The ids of receipts that this page has read or saved, and that were removed since. */
 const removedIds = (kept: Misc[]): string[] => [...savedWords.keys()].filter(id => !kept.some(line => line.id === id))
 
+/** A receipt as its columns hold it. */
 const columnsOf = ({ description, amount }: Omit<Misc, 'id'>) => ({ description: description.trim() || null, amount })
 
 /** The receipts as `saveRows` takes them, with those that were removed. */
@@ -36,11 +38,13 @@ export function noteSavedReceipts(kept: Misc[], blank: Misc[]): void {
   page.MISC = page.MISC.filter(line => !isBlank(line) || !blank.some(({ id }) => id === line.id))
 }
 
+/** Empties the list before another week is shown. */
 export function forgetMisc(): void {
   savedWords.clear()
   page.MISC = []
 }
 
+/** Shows the receipts that were read. What was typed stays. */
 export function fillMisc(): void {
   const stored = page.ITEMS.map(({ id, description, amount }) => ({
     id,

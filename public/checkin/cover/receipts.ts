@@ -5,6 +5,7 @@ import type { Misc } from '../state.ts'
 export const wordsOf = ({ description, amount }: Omit<Misc, 'id'>): string =>
   JSON.stringify([description.trim(), amount])
 
+/** What somebody types of a receipt. */
 type Fields = Omit<Misc, 'id'>
 
 /** The fields in a text that `wordsOf` has made; null without a text. */
@@ -19,6 +20,7 @@ export const isBlank = ({ description, amount }: Misc): boolean => !description.
 /** What each receipt said when this page last read or saved it, by id. Only these receipts may be deleted here. */
 type Known = ReadonlyMap<string, string>
 
+/** Whether a receipt says something else than when it was last read or saved. */
 const isTyped = (line: Misc, known: Known) => known.get(line.id) !== wordsOf(line)
 
 /**
@@ -38,6 +40,7 @@ function fieldByField(line: Misc, mine: Misc, words: string | undefined, typed: 
 
 /** What each receipt on file is compared with from now on, to find out whether it was changed here. */
 export function knownNow(stored: Misc[], here: Misc[], known: Known): [string, string][] {
+  // The receipts on the screen, by id.
   const own = new Map(here.map(line => [line.id, line]))
   return stored.map(line => {
     const mine = own.get(line.id)
@@ -47,6 +50,7 @@ export function knownNow(stored: Misc[], here: Misc[], known: Known): [string, s
 
 /** The receipts to show after the sheet was read again. What was typed or removed on the screen stays so; all else is as on file. */
 export function mergedReceipts(stored: Misc[], here: Misc[], known: Known): Misc[] {
+  // The receipts on the screen, by id.
   const own = new Map(here.map(line => [line.id, line]))
   const onFile = new Set(stored.map(({ id }) => id))
   return [

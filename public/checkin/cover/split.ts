@@ -4,11 +4,14 @@ import { sum, totOf } from '../figures.ts'
 import type { Payment, PeriodReading } from '../period/reading.ts'
 import { roasOf } from '../period/sums.ts'
 
+/** How the sales of a period were paid. */
 interface Split {
+  /** What was paid of the documents' value, by whatever way, and what is still owed. */
   cash: number
   charge: number
   /** `cash` and `charge` together, which is the value of the documents. */
   total: number
+  /** Money that stores paid on account, for no document. */
   roas: number
   /** The part of the cash that came in with an earlier week. */
   before: number
@@ -18,6 +21,7 @@ interface Split {
   elsewhere: { amount: number; docs: number; why: string[] }
 }
 
+/** Why a payment's document doesn't count on this sheet. */
 const whyElsewhere = ({ docGone, docNo }: Payment, isVoid: boolean): string => {
   if (docGone) return 'deleted'
   if (docNo !== undefined) return 'of another period'
@@ -37,6 +41,7 @@ export function splitOf({
 }: Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'earlier'>): Split {
   const counted = new Set(done.map(({ id }) => id))
   const voided = new Set(allInv.filter(rnVoid).map(({ id }) => id))
+  // One entry for each document.
   const parts = done.map(({ id }) => {
     const worth = totOf(
       lines.filter(({ invoice_id }) => invoice_id === id),
@@ -52,6 +57,7 @@ export function splitOf({
     const cash = Math.min(paid, Math.max(0, worth))
     return { cash, charge: worth - cash, before: Math.min(before, cash), beyond: paid - cash }
   })
+  // Payments for documents that don't count here.
   const uncounted = pays.filter(({ invoice_id }) => invoice_id && !counted.has(invoice_id))
   const [cash, charge] = [totOf(parts, 'cash'), totOf(parts, 'charge')]
   return {

@@ -11,6 +11,7 @@ import { pWord } from '../words.ts'
 const daysOf = ({ start, end, weeks, startKnown }: CheckinPeriod): number =>
   startKnown ? (Date.parse(end) - Date.parse(start)) / 86_400_000 + 1 : weeks * 7
 
+/** The sentence above the table. `sevenWord`: how it writes the 7 days of a single week. */
 export function agreementsIntro(period: CheckinPeriod, sevenWord: string, week: string): Markup {
   const days = daysOf(period)
   return html`<p class="sub">New agreements written in the ${days === 7 ? sevenWord : days} days to ${usDate(week)}. The cost is what the machine was
@@ -42,6 +43,7 @@ const tableHtml = (
   </tr></tfoot>
 </table></div>`
 
+/** The whole card. `agree` are the agreements, and `machines` what was lent on them. */
 const equipCard = (
   { agree, machines, unread }: PeriodReading,
   week: string,

@@ -11,6 +11,7 @@ import { lostParts, type LostPart } from './rows.ts'
 /** A quantity with two decimals at most: for a third of a case, 0.33 is exact enough here. */
 const twoDecimals = (qty: number): string => String(Number(qty.toFixed(2)))
 
+/** The calls that sold nothing, with the reasons. */
 const stopsHtml = (stops: Call[]) => html`<div class="scroll"><table>
   <thead><tr><th>Date</th><th>Account</th><th>Why</th></tr></thead>
   <tbody>${stops.map(

@@ -6,6 +6,7 @@ import type { LostLine } from '../period/reading.ts'
 export interface LostPart {
   part_no: string
   units: number
+  /** What the lost units would have billed. */
   value: number
   /** Whether the part had no price on one of the accounts that asked for it. */
   isUnpriced: boolean

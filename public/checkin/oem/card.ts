@@ -11,6 +11,7 @@ import { oemRows, type OemRow, type Slips } from './rows.ts'
 export const valueHint = html`<b>Value is priced from the catalogue</b> — an OEM slip carries no prices, because the manufacturer bills these parts.
   It is not part of the sales total above.`
 
+/** How many parts of a slip have no price. `blind`: these parts. */
 const unpricedHtml = (blind: string[]) =>
   blind.length > 0 && html` <span class="gold nowrap" title="${blind.join(', ')}">${blind.length} unpriced</span>`
 

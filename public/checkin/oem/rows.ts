@@ -23,6 +23,7 @@ export interface OemRow extends Placed {
   isHidden: boolean
 }
 
+/** All slips, with the sums of their rows: `val` is what the goods are worth, `inc` the incentive. */
 export interface Slips {
   rows: OemRow[]
   val: number
@@ -34,8 +35,10 @@ export interface Slips {
   isHidden: boolean
 }
 
+/** The parts of a period's reading from which the rows are made. */
 type OemSource = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice' | 'oemHidden' | 'unread'>
 
+/** Makes the rows and their sums. `accts`: the stores' names, by id. */
 export function oemRows(
   { done, lines, visits, unread, ...prices }: OemSource,
   accts: ReadonlyMap<string, string>,

@@ -7,6 +7,7 @@ import { noneWords } from '../period/reading.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
 import { terrLink, totalsLabel } from './cells.ts'
 
+/** What a territory has lent. `signed`: how many of its agreements are signed. */
 const loansOf = (entry: OrgEntry) => ({
   entry,
   agreements: entry.d.agree.length,

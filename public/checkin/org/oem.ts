@@ -10,6 +10,7 @@ import { noneWords } from '../period/reading.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
 import { terrLink, totalsLabel } from './cells.ts'
 
+/** A territory's slips in sums. `names`: the stores that got them; `blind`: how many lines have no price. */
 function slipsOf(entry: OrgEntry) {
   const { rows, qty, val, inc, blind, isHidden } = oemRows(entry.d, page.ACCTS)
   const names = [...new Set(rows.map(({ acct }) => acct))].sort(compare)
@@ -56,6 +57,7 @@ function tableHtml(entries: OrgEntry[]): Markup {
 
 function orgOemCard(entries: OrgEntry[]): Markup {
   const shown = entries.filter(({ doesOem }) => doesOem)
+  // How many territories with stores have never had a slip.
   const unlisted = page.UNREAD.includes('oemEver')
     ? 0
     : entries.filter(({ ids, doesOem }) => ids.size && !doesOem).length

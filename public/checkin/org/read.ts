@@ -15,6 +15,7 @@ type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'>
 /** The stores as last read. They hardly ever change, so they are used again if a reading fails. */
 let lastAccounts: Account[] | null = null
 
+/** The stores' names, and which of them are throw-away accounts. */
 type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
 /**
@@ -30,7 +31,7 @@ function internalKinds(now: [account: string, kind: string][], { kept }: Everybo
   ])
 }
 
-/** An entry for each territory, and one for the stores without a territory. */
+/** An entry for each territory, and one for the stores without a territory. `slips`: how many OEM slips each store has ever had. */
 function entriesOf(
   all: Everybody,
   accounts: Account[],
@@ -40,6 +41,7 @@ function entriesOf(
 ): OrgEntry[] {
   const accountsOf = grouped(accounts, ({ territory_id }) => territory_id)
   const entryOf = (terr: OrgEntry['terr']): OrgEntry => {
+    // The ids of the territory's stores.
     const own = new Set(accountsOf.get(terr.id)?.map(({ id }) => id))
     const d = all.kept.get(terr.id) ?? sliceFor(all, own, terr.id, all.left)
     const R = salesRows(d, names.ACCTS, names.INTERNAL)
@@ -66,6 +68,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   if (RN_SHEETS_ERROR) return null
   const distributor_id = page.ME!.distributor_id!
   const PER = rnPeriodFor(week)
+  // The week endings whose sheets decide what the period covers.
   const near = weeksAround(PER)
   const [internal, sheets, slips, everybody] = await Promise.all([
     rnInternalRead(client),

@@ -9,11 +9,14 @@ import { salesRowsHtml } from '../sales/table.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
 import { sheetCell, terrLink, totalsLabel } from './cells.ts'
 
+/** How many stores have a row in a territory's sales. */
 const accountsOf = ({ R }: OrgEntry): number => new Set(R.rows.map(({ account_id }) => account_id)).size
+/** How many documents a territory's sales have. */
 const docsOf = ({ R }: OrgEntry): number => R.rows.flatMap(({ docs }) => docs).length
 
 const openerTitle = "Show this territory's calls"
 const opener = html`<button type="button" class="btn quiet sm noprint" aria-expanded="false" title="${openerTitle}" aria-label="${openerTitle}">›</button>`
+/** Takes the button's place where there are no calls to show. */
 const noOpener = html`<i class="noprint"></i>`
 
 function rowHtml(entry: OrgEntry): Markup {
@@ -60,6 +63,7 @@ function strayHtml(entries: OrgEntry[]): Markup | false {
 }
 
 function aboutHtml(entries: OrgEntry[]): Markup {
+  // The territories that have stores.
   const working = entries.filter(({ terr, ids }) => terr.id && ids.size)
   const turnedIn = working.filter(({ sheet }) => sheet?.submitted_at).length
   // Uncompleted documents are counted on open sheets only: one that a turned-in sheet has left out may be completed by now.

@@ -12,6 +12,7 @@ export interface Placed {
   acct: string
 }
 
+/** Compares two rows. Of one day, those without a time come last. */
 export const bySeq = (a: Placed, b: Placed): number =>
   compare(a.date ?? '', b.date ?? '') ||
   Number(!a.at) - Number(!b.at) ||

@@ -20,6 +20,7 @@ const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 const sinceOf = ({ end, weeks, start, startKnown }: CheckinPeriod): string =>
   startKnown ? start : rnAddDays(end, 1 - 7 * weeks)
 
+/** A payment with the number of the document that it is for. `is_gone`: that document was deleted. */
 type Paid = Row<'rn_payments'> & Pick<Row<'rn_sheet_payments'>, 'document_no' | 'is_gone'>
 
 /** A period as the database answers it. */
@@ -32,6 +33,7 @@ interface Found extends Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' 
   lists: { account_id: string; price_list_id: string | null }[]
 }
 
+/** Stands for an answer that didn't come. */
 const emptyReading: Found = {
   allInv: [],
   lines: [],
@@ -48,8 +50,10 @@ const emptyReading: Found = {
   lists: [],
 }
 
+/** Rows that are known already, in the form of an answer from the backend. */
 const asAnswer = <One>(data: One[]) => ({ data, error: null, statusText: '' })
 
+/** The arguments of the database's functions that read a period. */
 const requestFor = (period: CheckinPeriod) => {
   const [p_from, p_to] = filedWithin(period)
   return { p_from, p_to, p_since: sinceOf(period), p_end: period.end }
@@ -59,6 +63,7 @@ const requestFor = (period: CheckinPeriod) => {
 function countedIn(period: CheckinPeriod, found: Found) {
   const [allInv, visits] = [inWeeks(period, found.allInv), inWeeks(period, found.visits)]
   const done = allInv.filter(rnCompleted)
+  // The ids of the completed documents.
   const isDone = new Set(idsOf(done))
   return {
     ...found,
@@ -74,15 +79,19 @@ function countedIn(period: CheckinPeriod, found: Found) {
   }
 }
 
+/** A sheet as the database answers it. `prices`: for the parts on OEM slips. `hidden`: the price lists that this login can't read. */
 type StoredSheet = Found & { prices: Price[]; hidden: string[]; isKept?: boolean }
+/** What was read of a territory's period, with its stores. */
 type SheetReading = PeriodReading & Pick<Found, 'accounts'>
 
+/** Makes the page's reading from the database's answer. */
 const sheetReading = (period: CheckinPeriod, { prices, hidden, ...found }: StoredSheet): SheetReading => ({
   ...countedIn(period, found),
   ...priceTable(found.lists, prices, hidden),
   unread: [],
 })
 
+/** What the page calls unread if the database didn't answer. */
 const allParts: Unread[] = ['allInv', 'spiff', 'pays', 'visits', 'agree']
 
 /** The period of all territories. `kept`: the turned-in sheets, by territory. The rest is what is still open, as far as the login may see it. */
@@ -95,6 +104,7 @@ function partOf(period: CheckinPeriod, sheet: StoredSheet): SheetReading {
   const [from] = filedWithin(period)
   const reading = sheetReading(period, sheet)
   const agree = reading.agree.filter(({ sheet_date }) => sheet_date >= sinceOf(period) && sheet_date <= period.end)
+  // The sheet's payments from weeks before this period.
   const before = sheet.pays.filter(({ week_ending }) => week_ending! < from)
   return { ...reading, agree, earlier: [...reading.earlier, ...before] }
 }

@@ -3,6 +3,7 @@ import type { Row } from '../../data/index.ts'
 import type { Prices, SheetPayout } from '../../session/index.ts'
 import { withAnd } from '../../theme/index.ts'
 
+/** A document: an invoice, an OEM slip or a credit memo. */
 export type Doc = Pick<
   Row<'rn_invoices'>,
   | 'id'
@@ -29,12 +30,15 @@ export type DocLine = Pick<
 /** `docNo`: the number of the document, if that is of another period. `docGone`: the document was deleted. */
 export type Payment = Row<'rn_payments'> & { docNo?: string | null; docGone?: boolean }
 
+/** The agreement on machines that a store was lent. `sheet_date`: the day by which it belongs to a check-in sheet. */
 export type Agreement = Pick<
   Row<'rn_equipment_agreements'>,
   'id' | 'account_id' | 'account_name' | 'agreement_date' | 'sheet_date' | 'status' | 'signed_at'
 >
+/** A machine on such an agreement. `cost`: what it was worth on the day it went out. */
 export type Machine = Pick<Row<'rn_account_equipment'>, 'id' | 'agreement_id' | 'description' | 'part_no' | 'cost'>
 
+/** A rep's call at a store. `outcome_reason`: why nothing was sold. */
 export type Call = Pick<
   Row<'rn_visits'>,
   | 'id'
@@ -48,6 +52,7 @@ export type Call = Pick<
   | 'outcome_reason'
 >
 
+/** A part that a store wanted and the van did not have: how many (`lost_qty`), and what one would have cost the store; null without a price. */
 export type LostLine = Pick<Row<'rn_visit_lines'>, 'id' | 'visit_id' | 'part_no' | 'lost_qty' | 'lost_unit_value'>
 
 /** How a store pays. Stores on the usual terms, Net 30, are not listed. */
@@ -64,16 +69,19 @@ export interface PeriodReading extends Prices {
   lines: DocLine[]
   /** What stores' people were paid for sales. */
   spiff: SheetPayout[]
+  /** The payments of these weeks, for documents and on account. */
   pays: Payment[]
   /** Payments of earlier weeks for the completed documents. */
   earlier: Payment[]
   /** The agreements on machines that went out on loan, and these machines. */
   agree: Agreement[]
   machines: Machine[]
+  /** The calls, also those that sold nothing. */
   visits: Call[]
   terms: Terms[]
   /** Lost sales: lines of the calls with something that the van did not have. */
   lost: LostLine[]
+  /** What could not be read. */
   unread: Unread[]
 }
 
@@ -95,6 +103,7 @@ const unreadNames = {
   sheet: 'this week’s sheet',
   items: 'this week’s receipts',
 }
+/** Something that could not be read, by its key in `unreadNames`. */
 export type Unread = keyof typeof unreadNames
 
 /** If one of these could not be read, the sheet can't be saved: the save would overwrite what the page has not seen. */
@@ -125,4 +134,5 @@ export function unreadWords(unread: Unread[]): string {
     .join(' ')
 }
 
+/** Whether the saved sheet could be read, with its receipts. */
 export const sheetWasRead = (unread: Unread[]): boolean => !unread.some(what => neededToSave.includes(what))

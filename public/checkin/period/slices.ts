@@ -7,11 +7,13 @@ import type { Agreement, Doc, DocLine, PeriodReading } from './reading.ts'
 /** The part of what was read of a period (`PeriodReading`) that belongs to some of the stores. Lost sales are not in it. */
 export type Slice = Omit<PeriodReading, 'lost'>
 
+/** The lines of these documents that count in the same week as the document. */
 const linesOf = (lines: DocLine[], papers: Doc[]): DocLine[] => {
   const some = new Set(papers.map(({ id, week_ending }) => `${id} ${week_ending}`))
   return lines.filter(({ invoice_id, week_ending }) => some.has(`${invoice_id} ${week_ending}`))
 }
 
+/** What counts in one week of the period. */
 export function sliceWeek(d: Sold, week: string): Sold {
   const isOfWeek = ({ week_ending }: { week_ending: string | null }) => week_ending === week
   const done = d.done.filter(isOfWeek)
@@ -28,6 +30,7 @@ export function sliceWeek(d: Sold, week: string): Sold {
   }
 }
 
+/** The lists of a reading that `joinSlices` puts together. */
 const slicedFields = ['allInv', 'done', 'lines', 'spiff', 'pays', 'earlier', 'visits', 'agree', 'machines'] as const
 
 /** Joins slices of a period's reading. A row that is in several of them is there once. */
@@ -61,6 +64,7 @@ export function sliceFor<Some extends Slice>(
     return turnedIn ? turnedIn.territory_id === territory : accounts.has(row.account_id)
   }
   const [done, agree] = [d.done.filter(isTheirs), d.agree.filter(isTheirs)]
+  // The ids of the territory's agreements.
   const loans = new Set<string | null>(agree.map(({ id }) => id))
   return {
     ...d,

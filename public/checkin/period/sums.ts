@@ -4,6 +4,7 @@ import { totOf } from '../figures.ts'
 import { compare } from './order.ts'
 import type { Payment, PeriodReading } from './reading.ts'
 
+/** What stores' people were paid, and how. */
 interface Paid {
   spiff: Pick<SheetPayout, 'paid' | 'method'>[]
 }
@@ -36,6 +37,7 @@ export interface PaymentLine extends Payment {
   gone: boolean
 }
 
+/** The payments as the cover lists them, by day. `accts`: the stores' names, by id. */
 export function paymentsOf(
   { pays, allInv }: Pick<PeriodReading, 'pays' | 'allInv'>,
   accts: ReadonlyMap<string, string>,

@@ -2,6 +2,7 @@
 import { isLive, type ReadResult } from '../../data/index.ts'
 import { RN_SHEETS, rnAddDays, type CheckinPeriod } from '../../session/index.ts'
 
+/** A territory's sheet for a week. `submitted_at`: when it was turned in; null while it is open. */
 interface SheetState {
   territory_id: string
   week_ending: string
@@ -11,6 +12,7 @@ interface SheetState {
 /** The week endings that a period depends on: those that it covers, and the day before it begins. */
 export const weeksAround = ({ start, list }: CheckinPeriod): string[] => [rnAddDays(start, -1), ...list]
 
+/** The sheets that are turned in, as one text to be compared. */
 const turnedIn = (sheets: SheetState[]): string =>
   sheets
     .flatMap(({ territory_id, week_ending, submitted_at }) => (submitted_at ? `${territory_id} ${week_ending}` : []))

@@ -4,10 +4,12 @@ import { $, afterPrint, counted, device, draw, html } from '../../theme/index.ts
 import { usDate } from '../figures.ts'
 import { page } from '../state.ts'
 
+/** The id of the hidden link to the page that prints all documents. */
 const allDocumentsId = 'packPrint'
 
 /** Fills the menu with what can be printed now. */
 function drawMenu(): void {
+  // The marks in those cards that can be printed on their own.
   const alone = [...$('sheet').querySelectorAll<HTMLElement>('.card:not([hidden]) [data-print1]')]
   const entry = (what: string, words: string) =>
     html`<button type="button" class="btn" data-print="${what}">${words}</button>`

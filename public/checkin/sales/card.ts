@@ -17,6 +17,7 @@ const rowSources: Unread[] = ['allInv', 'lines', 'visits', 'spiff']
 const packOf = (data: PeriodReading, { rows }: Sales): string[] =>
   [...rows.flatMap(({ docs }) => docs), ...oemRows(data, page.ACCTS).rows].map(({ id }) => id)
 
+/** Says what was put down to throw-away accounts, and is no sale. */
 function thrownAwayHtml({ docs, calls, amt, net, by }: Sales['internal']): Markup | false {
   if (!docs && !calls) return false
   const is = docs === 1 ? 'is' : 'are'
@@ -39,11 +40,13 @@ function unplacedHtml({ orphanPaid }: Sales, span: string): Markup | false {
   )
 }
 
+/** The words for a sheet without rows. */
 function noneOf({ called }: Sales, week: string): string {
   const calls = called > 0 ? ` — ${called === 1 ? '1 call was' : `${called} calls were`} made` : ''
   return `Nothing invoiced and no incentive paid for the week ending ${usDate(week)}${calls}.`
 }
 
+/** The table, with a sentence below it. `isWhole`: whether all that makes the rows could be read. */
 function listHtml(sales: Sales, span: string, isWhole: boolean): Markup {
   const { rows, called, quiet } = sales
   const accounts = new Set(rows.map(({ account_id }) => account_id)).size

@@ -11,10 +11,12 @@ export type Sold = Pick<
   'allInv' | 'done' | 'lines' | 'pays' | 'earlier' | 'spiff' | 'visits' | 'terms' | 'unread'
 >
 
+/** What was sold on one call. */
 export interface SalesRow extends Placed {
   account_id: string
   /** The day of the call; null if the row has no documents, or no call. */
   called: string | null
+  /** The documents, each with its number and id. */
   docs: { no: string; id: string }[]
   /** The distributor's share, the incentive billed into the prices, and both together. */
   net: number
@@ -24,6 +26,7 @@ export interface SalesRow extends Placed {
   pay: string
 }
 
+/** The rows of a period, with what was paid to the stores. */
 export interface Sales {
   rows: SalesRow[]
   /** How many calls there were, and how many of them have no row. Documents without a call in this period count as a call, too. */
@@ -39,10 +42,11 @@ export interface Sales {
   orphanPaid: [account: string, amount: number][]
   /** Documents that are neither completed nor void. */
   notCounted: number
-  /** What was put down to the territory's own throw-away accounts. */
+  /** What was put down to the territory's own throw-away accounts: all together and, in `by`, for each account by its name. */
   internal: { docs: number; amt: number; net: number; calls: number; by: Map<string, { amt: number; net: number }> }
 }
 
+/** The earliest of these days or times; null if there is none. */
 const earliest = (times: (string | null | undefined)[]): string | null =>
   times.flatMap(time => time || []).sort()[0] ?? null
 
@@ -84,10 +88,12 @@ function allRows(
   accts: ReadonlyMap<string, string>,
 ): SalesRow[] {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
+  // The last payment for each document, by the document's id.
   const lastPayments = new Map([...earlier, ...pays].map(payment => [payment.invoice_id, payment]))
   const termsOf = new Map(terms.map(own => [own.account_id, own]))
   // Without all payments nobody knows what was left to pay.
   const owedWordsFor = (account: string) => (unread.includes('pays') ? '' : owedWords(termsOf.get(account)))
+  // The documents by their call; those without a call each have a key of their own.
   const sold = grouped(
     done.filter(({ kind }) => kind !== 'oem'),
     ({ visit_id, id }) => visit_id ?? `doc:${id}`,
@@ -96,6 +102,7 @@ function allRows(
   function rowOf(docs: Doc[], call?: Call): SalesRow {
     const account_id = call?.account_id ?? docs[0]!.account_id
     const billed = docs.flatMap(({ id }) => linesOf.get(id) ?? [])
+    // When the first of the documents was handed over.
     const handedOver = earliest(docs.map(({ delivered_at }) => delivered_at))
     return {
       acct: accts.get(account_id) ?? call?.account_name ?? '(unknown)',
@@ -124,6 +131,7 @@ function allRows(
 const owedWords = (store: Terms | undefined): string =>
   rnPayMethodOf(store) === 'net30' ? store?.terms?.trim() || 'Net 30' : 'unpaid'
 
+/** How a document was paid, for instance “check · 1045”. */
 const payWords = (payment: Payment | undefined): string | undefined =>
   payment && [spokenWay(payment.method), payment.reference].filter(Boolean).join(' · ')
 

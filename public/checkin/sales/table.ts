@@ -3,7 +3,9 @@ import { html, type Markup } from '../../theme/index.ts'
 import { dateCell, docLink, paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import type { Sales, SalesRow } from './rows.ts'
 
+/** The table's head and body. */
 export function salesRowsHtml({ rows, paidBy, paidOem }: Sales, territory: string | null): Markup {
+  // The ids of the stores that have a row already.
   const alreadyShown = new Set<string>()
   const rowHtml = (row: SalesRow) => {
     const { account_id, acct, docs, pay } = row

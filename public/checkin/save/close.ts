@@ -67,6 +67,7 @@ interface Seen {
   p_cash: number
 }
 
+/** Saves the sheet, checks that it still covers the same days, and turns it in. */
 async function turnIn({ p_total, p_cash }: Seen): Promise<void> {
   const { WEEK: week, PER: shownPeriod } = page
   say('Closing…', 'busy')
@@ -109,6 +110,7 @@ async function askTurnIn(): Promise<void> {
   await runAgreedAct(() => turnIn(seen))
 }
 
+/** What has become of the weeks of a sheet that was just reopened. */
 function reopenedWords(): string {
   const { PER, SHEET, WEEK } = page
   if (SHEET?.claim_week) return `what was saved here stays claimed with the week ending ${usDate(SHEET.claim_week)}.`

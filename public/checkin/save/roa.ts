@@ -16,8 +16,10 @@ async function addRoa(): Promise<void> {
   if (!account_id) return tell('roaMsg', 'Pick an account.')
   if (!(amount > 0)) return tell('roaMsg', 'How much?')
   tell('roaMsg', 'Adding…', 'busy')
+  // What is typed, as one text: it tells whether Add is pressed again for the same payment.
   const words = JSON.stringify([account_id, method, amount, reference])
   const id = rnUnansweredPayment(account_id) ?? (unanswered?.words === words ? unanswered.id : crypto.randomUUID())
+  // Whether Add was pressed again for the same payment.
   const isSameAgain = unanswered?.id === id && unanswered.words === words
   unanswered = { id, words }
   const { data, error, status, isEarlier } = await runSave(() =>
@@ -44,6 +46,7 @@ async function addRoa(): Promise<void> {
     )
   unanswered = null
   const name = page.ACCTS.get(account_id) ?? 'the account'
+  // Whether an earlier payment is recorded now, and not the one that was typed.
   const isEarlierPayment = isEarlier && !isSameAgain
   // The boxes are emptied only if they still hold this payment. The next one may be typed already.
   if (!isEarlierPayment && toCents(numberIn(typedIn('roaAmount')) ?? 0) === amount) boxOf('roaAmount').value = ''

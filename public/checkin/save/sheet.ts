@@ -10,6 +10,7 @@ import { load } from '../load.ts'
 import { page, type Misc } from '../state.ts'
 import { runSave } from '../writing.ts'
 
+/** The columns that say whose a row is. */
 const ownerColumns = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
 /** Saves the van's number, which is a setting of the territory and not of the week's sheet. Answers null, or why it was not saved. */
@@ -44,11 +45,13 @@ async function saveCover({ all, touched, known, noteSaved, noteUnanswered }: Typ
   return null
 }
 
+/** What the columns of a receipt are called in messages. */
 const receiptWords: Record<string, string> = { amount: 'a receipt’s amount', description: 'what a receipt was for' }
 
 /** Saves the receipts that were changed here. Another device may have changed or removed the others, so they are not written. */
 async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | null> {
   const { distributor_id } = ownerColumns()
+  // The places of the saved receipts in their list, by id.
   const sorts = new Map(page.ITEMS.map(({ id, sort }) => [id, sort]))
   let lastSort = -1
   const rows = receiptRows(lines).map(row => {

@@ -9,6 +9,7 @@ import { sliceWeek } from '../period/slices.ts'
 import { salesRows, type Sold } from '../sales/rows.ts'
 import { page, whenChanged } from '../state.ts'
 
+/** What was sold in one week. `accounts`: the ids of the stores with a row. */
 function weekOf(d: Sold, week: string) {
   const { rows, paidShown, paidOemShown } = salesRows(sliceWeek(d, week), page.ACCTS, page.INTERNAL)
   return {

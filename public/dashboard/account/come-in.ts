@@ -7,6 +7,7 @@ import { page } from '../state.ts'
 import { drawAccount } from './draw.ts'
 import { readAccount, readFigures } from './read.ts'
 
+/** The settings of one account, with the name of its price list. */
 type Settings = NonNullable<Awaited<ReturnType<typeof readAccount>>[1]['data']>
 
 export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Promise<unknown>): Promise<void> {
@@ -27,6 +28,7 @@ export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Pro
   drawHead(account, settings.data)
   if (settings.error) $('sub').textContent = `Could not read how this account is set up: ${settings.error.message}`
 
+  /** Reads and draws the weeks that are chosen on the page. */
   const load = newest(
     async () => {
       const weeks = chosenWeeks()
@@ -65,6 +67,7 @@ function drawHead(
   settings: Settings | null,
 ): void {
   const { TERR } = page
+  /** The address that the store's name in the path leads to. */
   const back = rnReturnUrl() ?? `accounts.html?t=${territory_id ?? ''}&a=${id}`
   draw(
     $('crumb'),

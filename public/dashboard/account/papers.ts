@@ -6,8 +6,10 @@ import { months } from '../span.ts'
 import type { Account } from '../state.ts'
 import type { Figures } from './read.ts'
 
+/** An amount in whole dollars; a dash for 0 or none. */
 const orDash = (amount: number | null | undefined) => (Number(amount) ? usd(amount) : muted('—'))
 
+/** At most so many documents are listed. */
 const maxShown = 12
 
 export function documentsCard({ territory_id }: Account, { docs }: Figures): Markup {
@@ -36,6 +38,7 @@ export function documentsCard({ territory_id }: Account, { docs }: Figures): Mar
   </section>`
 }
 
+/** `bought`: what the old runsheets say that the account bought, a row for each month. */
 export function monthsCard({ months: bought }: Figures): Markup | false {
   const years = [...new Set(bought.map(({ year }) => year))].sort((a, b) => a - b).slice(-3)
   const rowHtml = (year: number) => {

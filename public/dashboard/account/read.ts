@@ -19,6 +19,7 @@ export const readAccount = (id: string) =>
       .maybeSingle(),
   ])
 
+/** Reads all that an account's figures are made from. `year`: the lines of calls are only read from that year on. */
 const readAll = (id: string, year: string) =>
   Promise.all([
     rnFetchAll(() =>
@@ -94,14 +95,19 @@ export async function readFigures(id: string, weeks: string[]) {
   ])
   const error = answers.find(answer => answer.error)?.error
   if (error) return error.message
+  /** `paidOutside`: documents whose incentives were paid out before this system was used. `names`: how the shelf spells the part numbers of calls. */
   const [docs, paidOutside, visits, lines, paid, machines, next, orders, months, shelf, prices, names] = answers
+  /** The number by which the shelf has a part. Calls may spell it differently. */
   const shelfPart = (written: string) => (names.data as Record<string, string>)[written] ?? written
   const paidOutsideIds = new Set(paidOutside.data.map(doc => doc.id))
   return {
+    /** The present calendar year. */
     year,
     docs: docs.data.map(inWeek),
     visits: visits.data.map(inWeek),
+    /** This year's lines of calls, each with its part as the shelf spells it. */
     lines: lines.data.map(line => ({ ...line, part_no: shelfPart(line.part_no) })),
+    /** The store's incentives: what was billed for them, and what was paid out to its people. */
     pot: {
       collected: potCollected(
         docs.data
@@ -111,20 +117,26 @@ export async function readFigures(id: string, weeks: string[]) {
       // An account whose people were never paid has no row.
       paid: { spiff: Number(paid.data?.paid_spiff ?? 0), oem: Number(paid.data?.paid_oem ?? 0) },
     },
+    /** The machines that are on loan at the store now. */
     machines: machines.data.filter(({ removed_on, ownership }) => !removed_on && ownership !== 'owned'),
     /** The day of the next planned call. */
     next: next.data?.planned_on ?? null,
     /** How many special orders are open. */
     orders: orders.data.length,
+    /** What the account bought by the old runsheets, a row for each month. */
     months: months.data,
+    /** What each part on the shelf is called, by part number. */
     descriptions: new Map(shelf.data.map(line => [shelfPart(line.part_no), line.rn_products?.description ?? ''])),
+    /** By part number: what the store charges for one service, and for all services that a container is enough for. */
     prices: new Map(
       prices.data.map(({ part_no, total_service, revenue_per_container }) => [
         shelfPart(part_no),
         { service: Number(total_service), container: Number(revenue_per_container) },
       ]),
     ),
+    /** Why some OEM slips have no value yet; null when all have one. */
     slipError: await loadSlipValues(docs.data),
+    /** The account's calls on the old runsheets in the chosen weeks, and why they could not be read. */
     cards: oldCalls && !oldCalls.error ? cardsOf(oldCalls.data, weeks) : [],
     cardError: oldCalls?.error?.message ?? null,
   }

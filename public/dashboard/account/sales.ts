@@ -15,11 +15,15 @@ export function salesCard({ docs, visits }: Figures): Markup {
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
   const completed = docs.filter(rnCompleted)
+  /** The completed documents without those whose sales are on the old runsheets. */
   const countedDocs = completed.filter(afterCards(CARDS))
   const sales = [...docSales(countedDocs), ...slipSales(countedDocs, OEMV), ...callSales(visits)]
+  /** The sums of each chosen week. */
   const weeks = weeksOf(WEEKS, { sales, cards: CARDS })
+  /** Sorts rows that each have a week into the columns of the table. */
   const inColumn = <Found extends { week: string }>(found: Found[]) =>
     columns.map(column => found.filter(({ week }) => column.weeks.includes(week)))
+  /** One of the figures, summed for each column. */
   const figures = (field: 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls') =>
     inColumn(weeks).map(own => totOf(own, field))
   const documentCounts = inColumn(completed.map(({ week_ending }) => ({ week: week_ending ?? '' }))).map(

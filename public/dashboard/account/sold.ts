@@ -2,6 +2,7 @@
 import { totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 
+/** One part on one call. `counted`: how many units lay on the shelf; null if nobody counted them. */
 export interface ShelfLine {
   id: string
   part_no: string
@@ -11,6 +12,7 @@ export interface ShelfLine {
   rn_visits: { visit_date: string; week_ending: string | null }
 }
 
+/** What sold of one part off the store's shelf. `key` is the part's number. */
 export interface Part {
   key: string
   sold: number
@@ -32,6 +34,7 @@ const inOrder = (a: ShelfLine, b: ShelfLine): number =>
 /** How many units a call put on the shelf: as many as were delivered or, if `delivered` is null, as many as were ordered. */
 const putOn = ({ delivered, ordered }: ShelfLine): number => Number(delivered ?? ordered) || 0
 
+/** Adds up the lines of one part. */
 function addUpLines(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
   const found = { sold: 0, restocked: 0, spans: 0 }
   let lastCount: number | null = null
@@ -76,6 +79,7 @@ export function soldParts(lines: ShelfLine[], prices: ReadonlyMap<string, Price>
     .sort((a, b) => b.sold - a.sold)
 }
 
+/** The sums of all parts. `unpriced`: how many of them sold without a price. */
 export const totals = (parts: Part[]) => ({
   sold: totOf(parts, 'sold'),
   restocked: totOf(parts, 'restocked'),

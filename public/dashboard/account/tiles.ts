@@ -27,6 +27,7 @@ function lastCallStat({ visits, next }: Figures): Stat {
   }
 }
 
+/** The tile for the pot: incentives that were billed to the store, and not paid out to its people yet. */
 function potStat({ pot: { collected, paid } }: Figures): Stat {
   const [collectedSum, paidSum] = [sum([collected.spiff, collected.oem]), sum([paid.spiff, paid.oem])]
   const hasOem = collected.oem !== 0 || paid.oem !== 0
@@ -48,6 +49,7 @@ export function accountStats(found: Figures, parts: Part[]): Stat[] {
   const isShown = ({ week_ending }: { week_ending: string | null }) => WEEKS.includes(week_ending ?? '')
   const docs = found.docs.filter(doc => rnCompleted(doc) && isShown(doc)).filter(afterCards(CARDS))
   const { revenue, unpriced } = totals(parts)
+  /** How many documents are neither completed nor void. */
   const waiting = found.docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
   const span = spanLabel(WEEKS)
   return [

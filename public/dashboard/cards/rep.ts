@@ -7,19 +7,24 @@ import { unpricedWords } from '../words.ts'
 
 const isCash = ({ method }: Payout): boolean => method === 'cash'
 const paidIn = (lines: Payout[]): number => totOf(lines, 'paid')
+/** How many people the payouts are for. */
 const payeesOf = (lines: Payout[]): number =>
   new Set(lines.map(({ employee_id, payee_name }) => employee_id ?? payee_name)).size
 
 const linkTo = (address: string, words: string): Markup =>
   html`<a class="btn" href="${address}?t=${page.TERR!.id}">${words} ›</a>`
 
+/** `lines`: the payouts that were entered for the week. */
 function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
+  /** What the bank pays out: all but the cash tokens. */
   const bank = lines.filter(line => !isCash(line))
+  /** The sum of one kind of the bank's payouts: `spiff`, `oem` or `rebate`. */
   const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
   const cash = paidIn(lines.filter(isCash))
   const rebate = inPot('rebate')
   // The tile "Entered" counts only stores in use. A retired store may still have a payout, but none is expected of it.
   const storesInUse = page.ACCTS.filter(({ archived_at }) => !archived_at)
+  /** The ids of the accounts that have a payout this week. */
   const entered = new Set(lines.map(({ account_id }) => account_id))
   return html`<section id="payouts" class="card">
     <div class="head">
@@ -61,7 +66,9 @@ function sheetState(end: string): Markup {
   return warning(`started${mileage} — not turned in`)
 }
 
+/** `sales`: the period's documents, OEM slips and calls, one entry for each. `paid`: its payouts without cash tokens. */
 function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }: RepWeek): Markup {
+  /** `list`: the week endings of the period. */
   const { list, open, start, end, startKnown } = per
   const dates = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
   const rowHtml = (week: string) => {

@@ -10,6 +10,7 @@ import { cardWords, oemWords } from '../words.ts'
 
 type Field = 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls'
 
+/** A row of the table: a territory, and its sums for each week. */
 interface TerritoryLine extends TerritoryAccounts {
   weeks: Week[]
   /** The territory's weeks, grouped by the columns that they are drawn in. */
@@ -18,6 +19,7 @@ interface TerritoryLine extends TerritoryAccounts {
 
 const oemLine = (amount: number) => !!amount && html`<small class="gold">OEM ${usd(amount)}</small>`
 
+/** What a territory sold in the weeks of one column. */
 function cell(weeks: Week[]): Markup {
   const [reg, oem, calls] = [totOf(weeks, 'reg'), totOf(weeks, 'oem'), totOf(weeks, 'calls')]
   if (!reg && !oem && !calls) return html`<td class="n">${muted('—')}</td>`
@@ -51,6 +53,7 @@ function salesCard(): Markup {
       columns: columns.map(column => weeks.filter(({ week }) => column.weeks.includes(week))),
     }
   })
+  /** One of the figures for each column, summed over all territories. */
   const totals = (field: Field) =>
     columns.map((_, i) =>
       totOf(
@@ -85,7 +88,9 @@ export function showNewest(card: HTMLElement): void {
   }
   toEnd()
   if (!scroller.scrollLeft) return
+  /** Where the headings are on the screen: first the one above the territories' names, then those of the weeks. */
   const [names, ...columns] = Array.from(table.rows[0]!.cells, cell => cell.getBoundingClientRect())
+  /** The first week that isn't partly hidden behind the names, which stay in place. */
   const first = columns.find(({ left }) => left >= names!.right)
   if (first) table.rows[0]!.cells[0]!.style.minWidth = `${names!.width + first.left - names!.right}px`
   toEnd()

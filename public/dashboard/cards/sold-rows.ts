@@ -25,6 +25,7 @@ export const soldTotals = (rows: SoldPart[]) => ({
   unpriced: totOf(rows, 'unpriced'),
 })
 
+/** The parts that sold most, each summed over all territories. */
 export const mostSold = (rows: SoldPart[], maxShown = 12) =>
   [...grouped(rows, ({ part }) => part)]
     .map(([part, own]) => ({ part, ...soldTotals(own) }))

@@ -7,7 +7,10 @@ import { spanLabel } from '../span.ts'
 import { page, whenChanged, type Slip } from '../state.ts'
 import { oemWords, valueOrDash } from '../words.ts'
 
-/** The figures for the tiles: these sales, together with the old runsheets of the weeks on the screen. */
+/**
+ * The figures for the tiles: these sales, together with the old runsheets of the weeks on the screen. `count`: how many OEM slips there are, in
+ * words.
+ */
 export function salesStats(sales: Sale[], slips: Slip[], count = ''): Stat[] {
   const { WEEKS, CARDS } = page
   const net = usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))

@@ -4,7 +4,7 @@ import { grouped } from '../../theme/index.ts'
 import type { Account, SalesFigures } from '../state.ts'
 import type { Figures } from './figure.ts'
 
-/** What the application's own documents come to, by territory and week ending. */
+/** The distributor's share of the sales on the application's own documents, by territory and week ending. */
 export type AppFigures = Map<string, Map<string, Figures>>
 
 /** The sum of these amounts; null if there are none. Documents that add up to 0 are a figure, too. */
@@ -26,6 +26,7 @@ export function appFigures(
   const weeks = salesFigures.weeks.filter(({ is_internal }) => !is_internal)
   const slips = salesFigures.slips.filter(slip => rnCompleted(slip) && territoryOf.has(slip.account_id))
   const weekOf = ({ week_ending }: { week_ending: string | null }) => rnSnapWeekEnd(week_ending ?? '')
+  /** Both maps have a territory's id and a week ending as their key, with a space between the two. */
   const sales = grouped(weeks, week => `${week.territory_id ?? ''} ${weekOf(week)}`)
   const oem = grouped(slips, slip => `${territoryOf.get(slip.account_id)} ${weekOf(slip)}`)
   const figures: AppFigures = new Map()

@@ -2,8 +2,11 @@
 import type { Row } from '../../data/index.ts'
 import { rnIsWeekEnd, rnSnapWeekEnd } from '../../session/index.ts'
 
+/** A territory's sales in one week, as somebody typed them or as they came from a workbook. */
 export type StoredWeek = Row<'rn_sales_weeks'>
+/** The two figures that a week has. `sales` are those without OEM goods. */
 export type Kind = 'sales' | 'oem_sales'
+/** A week's two figures; null where there is none. */
 export type Figures = Record<Kind, number | null>
 
 /** By week ending: what was typed or brought in from a workbook, and what the application's own documents come to. */
@@ -14,10 +17,11 @@ export interface Known {
 
 interface Figure {
   value: number | null
-  /** `covered`: the workbook is blank for this week, because it has the sales in a later week. */
+  /** `covered`: the workbook is blank for this week, because it has the sales in a later week. Null: there is no figure. */
   from: 'typed' | 'workbook' | 'covered' | 'app' | null
 }
 
+/** Of two rows for one week, the one with the higher number counts. */
 const precedence = ({ source, week_ending }: StoredWeek): number =>
   (source === 'typed' ? 2 : 0) + (rnIsWeekEnd(week_ending) ? 1 : 0)
 

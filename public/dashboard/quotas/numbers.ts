@@ -26,12 +26,14 @@ export function paceWords(progress: GoalProgress): Markup | string {
   return isOnPace(progress) ? html`<span class="good">on pace</span>` : html`<span class="gold">behind pace</span>`
 }
 
+/** How much each week that is left has to bring. */
 function needWords(progress: GoalProgress): Markup | string {
   const weekly = neededWeekly(progress)
   if (weekly === null) return progress.goal === null ? '—' : 'year over'
   return weekly ? usd(weekly) : metHtml
 }
 
+/** A bar for the share of the goal that is reached. `elapsed`: the share of the year that is over, shown as a mark. */
 function barHtml({ sales, goal }: GoalProgress, elapsed: number): Markup | string {
   if (goal === null) return ''
   const share = shareReached(sales, goal)
@@ -83,6 +85,7 @@ export function tilesHtml({ sales, bonus, oem, elapsed }: Reckoning): Markup {
   ])
 }
 
+/** The row of one goal. `pays`: what reaching it pays, in words. */
 function standRow(name: string, progress: GoalProgress, pays: string | null): Markup {
   if (progress.goal === null)
     return html`<tr><td>${name}</td><td colspan="7" class="muted">not entered — press Quotas…</td></tr>`
@@ -118,6 +121,7 @@ function standCard(plan: Plan, { sales, bonus, oem }: Reckoning): Markup {
   </section>`
 }
 
+/** What the quarter still has to sell, or by how much it is past its goal. */
 function gapCell(quarter: Quarter): Markup {
   if (quarter.remaining === null) return html`<td class="n">—</td>`
   if (isMet(quarter)) return html`<td class="n"><span class="good">met +${usd(-quarter.remaining)}</span></td>`
@@ -137,13 +141,16 @@ function bonusCell(quarter: Quarter, rate: number, title = ''): Markup {
 }
 
 const yearGap = (progress: GoalProgress) => (isMet(progress) ? metHtml : orDash(progress.remaining))
+/** What the quarters have earned in bonuses so far. `rate`: the bonus as a share of the sales. */
 const earnedCell = (progress: GoalProgress, rate: number) =>
   html`<td class="n">${usd(earnedBonus(progress, rate))}<small>earned</small></td>`
 
 const spanOf = ({ weeks }: Progress) => `${mmdd(weeks[0])} – ${mmdd(weeks.at(-1))}`
 
+/** The table with all three goals. `rate` and `oemRate`: the quarterly bonuses, as shares of the sales. */
 function wideTable({ sales, bonus, oem }: Reckoning, rate: number, oemRate: number): Markup {
   const row = (quarter: Quarter, i: number) => {
+    /** The same quarter, compared with the other two goals. */
     const [ofBonus, ofOem] = [bonus.quarters[i]!, oem.quarters[i]!]
     return html`<tr class="${quarter.state}">
       <td>Q${quarter.n}<small>${spanOf(quarter)} · ${quarter.weeks.length} wks</small></td>

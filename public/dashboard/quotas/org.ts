@@ -14,6 +14,7 @@ import { isMet, neededWeekly, reckon, shareReached, type GoalProgress, type Reck
 import { quotas } from './state.ts'
 import { pickPlan, planWeeks } from './years.ts'
 
+/** A territory's row in the table. One without any goals has no `year` and no `reckoning`. */
 interface Line {
   id: string
   name: string
@@ -21,16 +22,22 @@ interface Line {
   reckoning?: Reckoning
 }
 
+/**
+ * Reads the rows of the table. `short`: what could not be read, so that figures are too low. `why`: the error, if there is nothing to show at all.
+ */
 async function read(): Promise<{ lines: Line[]; short: string[] } | { why: string }> {
   const [plans] = await Promise.all([readPlans(), readCommon()])
   if (plans.error) return { why: plans.error.message }
   const plansOf = grouped(plans.data, ({ territory_id }) => territory_id)
+  /** Each territory with the year that it is shown for; `plan` is null if it has no goals at all. */
   const chosen = page.MYTERRS.map(territory => ({
     territory,
     plan: pickPlan(plansOf.get(territory.id) ?? [], rnToday()),
   }))
+  /** All weeks of the chosen years, the earliest first. */
   const span = chosen.flatMap(({ plan }) => (plan ? planWeeks(plan) : [])).sort()
   if (!span.length) return { lines: page.MYTERRS, short: [] }
+  /** `stored`: figures that were typed or came from workbooks. `own`: those of this system's own documents. */
   const [stored, own] = await Promise.all([readStored(span), readApp(span)])
   const storedOf = grouped(stored.data, ({ territory_id }) => territory_id)
   const lines = chosen.map(({ territory, plan }): Line => {
@@ -49,6 +56,7 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
 }
 
 function tilesHtml(lines: Line[]): Markup {
+  /** The figures of the territories that have goals. */
   const withQuotas = lines.flatMap(({ reckoning }) => reckoning ?? [])
   const total = (figureOf: (one: Reckoning) => number | null) => sum(withQuotas.map(figureOf))
   const [sales, goal, oemGoal] = [

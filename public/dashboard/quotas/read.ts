@@ -26,12 +26,14 @@ export async function readTerms(): Promise<boolean> {
   return quotas.TERMS_ERR === null
 }
 
+/** Reads whether this login may enter goals. Answers whether that is known now. */
 async function readMaySet(): Promise<boolean> {
   const { data, error } = await client.rpc('rn_can', { cap: 'set_quotas' }, { get: true })
   quotas.CAN_SET = data === true
   return !error
 }
 
+/** The reading that runs or has worked; undefined after an error. */
 let readingCommon: Promise<void> | undefined
 
 /** Reads what is the same for every year. That happens once; if it fails, it is repeated when a year is read again. */
@@ -58,8 +60,10 @@ export const readStored = (weeks: string[], territory?: string) =>
     return territory ? stored.eq('territory_id', territory) : stored
   })
 
+/** Reads what this system's own documents come to in these weeks. `error`: why some of the sales may be missing. */
 export async function readApp(weeks: string[], territory?: string): Promise<{ app: AppFigures; error: string | null }> {
   const salesAnswer = await readSales(client, ...filedWithin({ list: weeks }), territory ?? null)
+  /** Why some OEM slips have no value yet; null when all have one. */
   const unpriced = await loadSlipValues(salesAnswer.data.slips)
   return { app: appFigures(salesAnswer.data, page.ACCTS, page.OEMV), error: salesAnswer.error?.message ?? unpriced }
 }

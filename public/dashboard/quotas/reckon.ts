@@ -3,7 +3,7 @@ import { rnAddDays, sum } from '../../session/index.ts'
 import { figure, type Kind, type Known } from './figure.ts'
 import { planWeeks, quartersOf, type Plan } from './years.ts'
 
-/** Some weeks of a year against their goal. A week is over the day after its end. */
+/** Some weeks of a year against their goal. `weeks` are the days on which they end. A week is over the day after its end. */
 export interface Progress {
   weeks: string[]
   sales: number
@@ -18,6 +18,7 @@ export interface Progress {
 }
 
 export interface Quarter extends Progress {
+  /** 1 for the year's first quarter. */
   n: number
   state: 'over' | 'now' | 'ahead'
 }
@@ -37,6 +38,7 @@ export interface Reckoning {
   elapsed: number
 }
 
+/** What was sold in a week, by its last day; null if nothing is known. */
 type AmountOf = (week: string) => number | null
 
 function progressIn(weeks: string[], goal: number | null, amountOf: AmountOf, today: string): Progress {
@@ -111,5 +113,6 @@ export function bonusOf(quarter: Quarter, rate: number): Bonus | null {
   return { amount: quarter.sales * rate, state }
 }
 
+/** The sum of the bonuses of all quarters that have reached their goals. */
 export const earnedBonus = ({ quarters }: GoalProgress, rate: number): number =>
   sum(quarters.filter(isMet).map(({ sales }) => sales * rate))

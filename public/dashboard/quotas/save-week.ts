@@ -13,6 +13,7 @@ import { shownIn, storedOf } from './weeks.ts'
 /** The last save that is under way, by week. A week's two figures, sales and OEM sales, are in one row, so their saves run one after the other. */
 const lastSaves = new Map<string, Promise<void>>()
 
+/** The week and the figure that a box is for. */
 const weekAndKind = (box: HTMLInputElement) => ({ week: box.dataset.week!, kind: box.dataset.kind as Kind })
 
 /** The number in a box; null when it is blank, NaN when it can't be read, as with a lone "-", which must not clear the figure. */
@@ -71,8 +72,10 @@ async function save(box: HTMLInputElement, text: string, value: number | null): 
   const forgetTyped = () => {
     if (isNewest()) quotas.typed.delete(key)
   }
+  /** Whether the new figure is below 0: somebody is asked about that first. */
   const isNegative = value !== null && value < 0 && value !== storedOf(week, kind)
   const isNotSent = Number.isNaN(value) || (isNegative && !(await askKeepNegative(value, week)))
+  /** `others`: the figure as somebody else has changed it in the meantime; then nothing was written. */
   const { data, error, others } = isNotSent ? { data: [], error: null } : await write(week, kind, value)
   if (others) {
     // Somebody else has changed the figure since it was read: the box now shows theirs.
@@ -84,6 +87,7 @@ async function save(box: HTMLInputElement, text: string, value: number | null): 
   }
   if (error) return tell('wkMsg', `Could not save the week ending ${usDate(week)}: ${error.message}`)
   forgetTyped()
+  /** The week's row as it is stored now; undefined if nothing was written. */
   const [saved] = data!
   if (!saved) {
     if (box.value === text) restore(box)

@@ -10,6 +10,7 @@ export const quotas = {
   /** The terms that a new year starts out with, and why the distributor's own terms could not be read. */
   TERMS: usualTerms,
   TERMS_ERR: null as string | null,
+  /** Month and day on which fiscal years begin, as in "11-01". */
   YEAR_START,
 
   /** The territory's years that have quotas, and the one on the screen. */
@@ -20,7 +21,7 @@ export const quotas = {
   app: new Map<string, Figures>(),
   /** Rows that were saved since the last read began: its answer may lack them. */
   saved: [] as StoredWeek[],
-  /** What was typed in boxes and is not saved yet, or could not be. */
+  /** What was typed in boxes and is not saved yet, or could not be: the texts by `boxKey`. */
   typed: new Map<string, string>(),
 }
 
@@ -31,4 +32,5 @@ export function keepStored(row: StoredWeek): void {
   else quotas.stored.set(week, row)
 }
 
+/** The key of a box: "2026-09-25 sales". */
 export const boxKey = (week: string, kind: Kind): string => `${week} ${kind}`

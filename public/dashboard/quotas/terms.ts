@@ -3,14 +3,20 @@ import type { Row } from '../../data/index.ts'
 import { YEAR_START } from './years.ts'
 
 export interface Terms {
+  /** How much of the year's goals each quarter has to reach, from 0 to 1. */
   q_weights: number[]
+  /** All rates are shares of the sales: 0.02 is 2%. This one is paid for each quarter that reaches its part of the bonus quota. */
   q_bonus_rate: number
+  /** Paid on the year's sales: the first for the sales quota, the second in addition for the bonus quota. */
   annual_bonus_rate: number
   additional_bonus_rate: number
+  /** Paid for each quarter that reaches its part of the OEM quota. */
   oem_q_bonus_rate: number
+  /** What reaching the year's OEM quota brings, in words. */
   oem_year_reward: string | null
 }
 
+/** The terms of a distributor that has set none of its own. */
 export const usualTerms: Terms = {
   q_weights: [0.22, 0.26, 0.26, 0.26],
   q_bonus_rate: 0.02,

@@ -14,6 +14,7 @@ import { keepStored, quotas } from './state.ts'
 import { drawWeeks } from './weeks.ts'
 import { fiscalDay1, fiscalYearOf, pickPlan, planWeeks, type Plan } from './years.ts'
 
+/** What was read for `quotas`. */
 interface Found {
   PLANS: Plan[]
   PLAN: Plan | null
@@ -23,6 +24,7 @@ interface Found {
   short: string[]
 }
 
+/** `wanted`: the fiscal year that was asked for; null for the current one. */
 async function read(wanted: string | number | null): Promise<Found | { why: string }> {
   const territory = page.TERR!.id
   quotas.saved = []
@@ -32,6 +34,7 @@ async function read(wanted: string | number | null): Promise<Found | { why: stri
   const found = { PLANS: plans.data, PLAN, stored: new Map(), app: new Map(), short: [] }
   if (!PLAN) return found
   const weeks = planWeeks(PLAN)
+  /** `stored`: figures that were typed or came from a workbook. `own`: those of this system's own documents. */
   const [stored, own] = await Promise.all([readStored(weeks, territory), readApp(weeks, territory)])
   return {
     ...found,
@@ -79,6 +82,7 @@ function drawHead(): void {
 
 function yearWords(plan: Plan): string {
   const weeks = planWeeks(plan)
+  /** The first week's last day and first day, and the day on which the fiscal year begins. */
   const first = weeks[0]!
   const firstDay = rnAddDays(first, -6)
   const day1 = fiscalDay1(plan.fiscal_year, quotas.YEAR_START)
@@ -92,6 +96,7 @@ function yearWords(plan: Plan): string {
     .join(' ')
 }
 
+/** Shown in place of the numbers to people who may not enter goals. */
 const noQuotas = html`<h2>No quotas entered yet</h2>
   <p class="sub">This territory's sales, bonus and OEM quotas have not been entered. Here they are set by management; once they are in, this page tracks them against what Fieldhand invoices, week by week, with nothing for you to type.</p>`
 

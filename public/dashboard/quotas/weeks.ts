@@ -11,6 +11,7 @@ import { boxKey, quotas } from './state.ts'
 const coveredHint =
   'This week is inside the totals the workbook carries: the sheet puts a fortnight on its second week, so the figure Fieldhand holds is shown beside it and not counted again'
 
+/** The cell with the figure that counts for a week, and where that comes from. */
 function countedHtml(week: string, kind: Kind): Markup {
   const { value, from } = figure(week, kind, quotas)
   if (from === 'covered')
@@ -18,6 +19,7 @@ function countedHtml(week: string, kind: Kind): Markup {
   return html`<td class="n">${value === null ? '—' : money(value)}${!!from && html`<small>${from}</small>`}</td>`
 }
 
+/** The figure that was typed or came from a workbook; null if there is none. */
 export function storedOf(week: string, kind: Kind): number | null {
   const stored = quotas.stored.get(week)?.[kind] ?? null
   return stored === null ? null : Number(stored)

@@ -2,6 +2,7 @@
 import type { Row } from '../../data/index.ts'
 import { rnAddDays, rnIsoOf, rnIsWeekEnd, rnSnapWeekEnd } from '../../session/index.ts'
 
+/** A territory's goals and bonuses for one fiscal year. */
 export type Plan = Row<'rn_sales_plans'>
 
 /** Month and day on which fiscal years begin where a distributor has not said otherwise. */

@@ -20,6 +20,7 @@ export interface Slice {
 /** In pixels: the list's width, its distance from the ring, and the ring's smallest and largest size. Where both don't fit, the list goes below. */
 const [listWidth, gap, smallest, largest] = [224, 16, 150, 210]
 
+/** `centre` is written large in the middle of the ring, and `caption` small below it. */
 export function donut(width: number, slices: Slice[], centre: string, caption: string): Markup {
   const total = slices.reduce((sum, { value }) => sum + Math.max(0, value), 0)
   const shown = slices.filter(({ value }) => value > 0)
@@ -37,6 +38,7 @@ function ring(size: number, slices: Slice[], total: number, centre: string, capt
   const middle = size / 2
   const outer = middle - 4
   const inner = outer * 0.62
+  /** A place on a circle of radius `r`. `part`: how much of the way round, from 0 to 1. */
   const pointAt = (part: number, r: number) =>
     `${px(middle + r * Math.sin(part * 2 * Math.PI))} ${px(middle - r * Math.cos(part * 2 * Math.PI))}`
   const fullRing = (colour: string, more?: Markup) =>
@@ -62,6 +64,7 @@ function ring(size: number, slices: Slice[], total: number, centre: string, capt
   </svg>`
 }
 
+/** A slice's line in the list. */
 function entry({ label, value, colour, to, text, isOn }: Slice, total: number): Markup {
   const figure = text ?? `${usdK(value)} · ${Math.round((value / total) * 100)}%`
   // Only a slice that narrows the lists below is a button. The other slices lead to the same places as the tables below, which can be used by

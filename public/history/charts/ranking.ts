@@ -3,6 +3,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { drillAttr, tipAttr, type Target } from '../target.ts'
 import { px } from './scale.ts'
 
+/** A bar with its name before it. `value` decides its length. */
 interface Bar {
   label: string
   value: number
@@ -18,6 +19,7 @@ const rowHeight = 28
 
 export function ranking(width: number, bars: Bar[]): Markup {
   if (!bars.length) return html`<p class="empty">Nothing to rank for this year yet.</p>`
+  /** The room for the names, in pixels. */
   const left = Math.min(210, Math.max(104, Math.round(width * 0.34)))
   const maxBarLength = Math.max(40, width - left - 104)
   const highest = Math.max(1, ...bars.map(({ value }) => value))

@@ -1,6 +1,7 @@
 // What all charts of the report share: their axis, short figures, and colors.
 import { html, type Markup } from '../../theme/index.ts'
 
+/** An axis ends at one of these, times a power of ten. */
 const roundFigures = [1, 1.2, 1.5, 2, 2.5, 3, 4, 5, 6, 8]
 
 /** The round figure that an axis ends at. */

@@ -25,7 +25,7 @@ import { barText, comparison } from './words.ts'
 
 const totalYtd = (rows: Pick<Ranked, 'ytd'>[]): number => rows.reduce((sum, { ytd }) => sum + ytd, 0)
 
-/** The slices of a chart: one for each of the first `maxNamed` rows, and one for all others. */
+/** The slices of a chart: one for each of the first `maxNamed` rows, and one for all others. `others`: what the list calls these. */
 export function slicesOf(
   rows: Pick<Ranked, 'name' | 'label' | 'ytd' | 'data'>[],
   maxNamed: number,
@@ -43,6 +43,7 @@ export function slicesOf(
     : slices
 }
 
+/** The ring chart of what each row contributes to the sum of all. `word`: what the rows are, such as "stores". */
 export function shareCard(title: Markup | string, sub: string, rows: Ranked[], word: string): Markup {
   const aboveZero = byYtd(rows.filter(({ ytd }) => ytd > 0))
   const ring = donut(
@@ -61,6 +62,7 @@ export function moversCard({ rows, label, year }: Report): Markup {
   for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)
   counts.delete(null)
   const allText = withCommas([...counts.values()].reduce((sum, count) => sum + count, 0))
+  /** Whether no dealer can be compared with the year before yet. Then 0 would be wrong. */
   const isUndecided = !counts.size && rows.some(row => row.isAlone || isUnknown(row))
   const slices = (Object.keys(DIR) as Direction[]).map((dir): Slice => {
     const value = counts.get(dir) ?? 0
@@ -78,6 +80,7 @@ export function moversCard({ rows, label, year }: Report): Markup {
   )
 }
 
+/** The fifteen largest dealers as bars. */
 export function leadCard(report: Report): Markup {
   const { rows, label, year, upto } = report
   const largestRows = byYtd(rows.filter(row => row.ytd > 0 && dirPass(row))).slice(0, 15)

@@ -9,6 +9,7 @@ const [tipTime, resizePause] = [2500, 250]
 export function wireTips(): void {
   const tip = element(html`<div id="vizTip" class="noprint" aria-hidden="true"></div>`)
   document.body.append(tip)
+  /** Until then the tooltip of a tap stays, in milliseconds since 1970. */
   let heldUntil = 0
   const hide = () => tip.classList.remove('on')
 
@@ -45,6 +46,7 @@ export function wireTips(): void {
 
 /** Charts are drawn for the width of the page, and drawn again when that has changed. */
 function redrawOnResize(): void {
+  /** The page's width, in pixels, that the charts were drawn for. */
   let drawnFor = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   whenChanged(['drawn'], () => {

@@ -30,8 +30,10 @@ export function trendCard(report: Report): Markup {
   const [cur, prev, prev2] = isGuideOnly
     ? ([0, 1, 2].map(ago => monthsOf(year - ago, inScope, 'revenue')) as [number[], number[], number[]])
     : [report.cur, report.prev, report.prev2]
+  /** Whether the chart shows what dealers reported selling, and not what was invoiced. */
   const isGuide = isGuideOnly || chosen.metric === 'revenue'
   const hasDocuments = !isGuide && page.PURCHASES.some(row => row.isLive && row.year === year && inScope(row))
+  /** Whether purchases are missing, because this login can't open the documents of some stores. */
   const isIncomplete = !isGuide && report.isUnread && page.LIVE.isRead
   const sub = html`${sourceTexts[isGuideOnly ? 'product' : chosen.metric]}${
     hasDocuments && " After an account's last runsheet visit, the months are the app's own completed invoices."
@@ -55,7 +57,10 @@ export function trendCard(report: Report): Markup {
   return card('hTrend', title, sub, drawing, control)
 }
 
-/** `curN`: how many months of the year are drawn. `fairN`: how many of them can be compared. */
+/**
+ * `reported`: the months of reported sales; null for purchases. `curN`: how many months of the year are drawn. `fairN`: how many of them can be
+ * compared.
+ */
 function monthsShown(
   { year, upto, isUnread }: Report,
   reported: readonly number[] | null,

@@ -7,7 +7,10 @@ type Slot = 'full' | 'wide' | 'narrow'
 const frame = 42
 const gap = 16
 
-/** The width of a chart in its card. Charts are drawn for it and not scaled, so that their text has the usual size. */
+/**
+ * The width of a chart in its card, in pixels. Charts are drawn for it and not scaled, so that their text has the usual size. `column`: the page's
+ * width.
+ */
 export function widthIn(slot: Slot, column: number, isOneToARow: boolean): number {
   const whole = Math.max(300, column || 900)
   const shares = { full: whole, wide: ((whole - gap) * 1.55) / 2.55, narrow: (whole - gap) / 2.55 }

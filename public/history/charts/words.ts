@@ -10,6 +10,7 @@ export const guide = html` <span class="pill">guide</span>`
 
 type Compared = Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>
 
+/** The change against the same months of the year before, in percent; null if it isn't known. */
 const changeOf = (row: Compared): number | null => (isUnknown(row) ? null : pct(row.ytd, row.pytd))
 
 /** The text at the end of a bar: $12k · +8%. */

@@ -9,8 +9,12 @@ interface Series {
   colour: string
 }
 
-/** The chart is stretched to the width of its card. Its text is outside of the drawing, so that it is not stretched along. */
+/**
+ * The drawing's width and height, its margin at the top, and the line for 0. The drawing is stretched to its card's width, but its text, which is
+ * outside of it, is not.
+ */
 const [width, height, top, base] = [900, 170, 10, 148]
+/** The width of a month, with a bar for each year. */
 const slot = width / 12
 
 export function yearBars(series: Series[]): Markup {

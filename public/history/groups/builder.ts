@@ -9,6 +9,7 @@ import { chosen, page, type Dealer, type ReportGroup } from '../state.ts'
 import { chooseGroup, groupOf, loadGroups } from './groups.ts'
 import { deleteGroup, saveGroup, type Draft } from './save.ts'
 
+/** The group that is edited in the panel. */
 let draft: Draft = newDraft(null)
 
 function newDraft(group: ReportGroup | null): Draft {
@@ -85,6 +86,7 @@ function drawDealers(): void {
 
 const drawCount = () => redraw($('groupTicked'), `${draft.members.size} selected`)
 
+/** Takes over checkboxes into the group. `isTicked`: checks or clears them first. */
 function tick(boxes: Iterable<HTMLInputElement>, isTicked?: boolean): void {
   for (const box of boxes) {
     if (isTicked !== undefined) box.checked = isTicked

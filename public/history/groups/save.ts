@@ -15,6 +15,7 @@ export interface Draft {
 
 const groups = () => client.from('rn_report_groups')
 
+/** `problem`: why the group was not saved. `saved`: the group as it is stored now. */
 interface Outcome {
   problem: string | null
   saved?: ReportGroup

@@ -47,6 +47,7 @@ function rankedCard(report: Report): Markup {
   return chosen.group ? groupCard(report) : topCard(report)
 }
 
+/** The card with the shares of the whole: of each territory, or of each dealer in the report. */
 function sharesOf(report: Report): Markup {
   const { rows, label, year, upto } = report
   const when = `${year}, ${spanWords(upto)}.`

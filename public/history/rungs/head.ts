@@ -54,6 +54,7 @@ function tiles(report: Report): Markup {
   const isPurchases = chosen.metric === 'purchases'
   const ytd = soFar(cur, upto)
   const pytd = sameMonths(year, upto)
+  /** The sum of the figure that isn't chosen: reported sales beside purchases, or the other way round. */
   const otherFigure = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
   const name = `${label} ${year}${upto < 12 ? ' to date' : ''}`
   const span = spanWords(upto)
@@ -62,9 +63,11 @@ function tiles(report: Report): Markup {
   const isHidden = (figure: number, isPart = isUnread) => isPart && (page.LIVE.isRead || !figure)
   const unreadWords = page.LIVE.isRead ? 'not open to your login' : `not read: ${page.LIVE.error}`
   const runsheetsAloneWords = isUnread && !page.LIVE.isRead ? ', the runsheets alone' : ''
+  /** A tile with purchases, or a dash if they are unknown. */
   const invoiced = (key: string, figure: number, line: string) =>
     isHidden(figure) ? tile(key, '—', unreadWords) : tile(key, usd(figure), `${line}${runsheetsAloneWords}`)
   const calls = visitsOf(year, inScope)
+  /** Whether some months that are over have not been reported by enough dealers yet. */
   const areReportsLate = upto < activeMonths(year, 'purchases')
   const leftOutWords = areReportsLate ? ' · later months not reported' : partialWords(year, upto)
   const documents = page.LIVE.documents ? ' and documents in the app' : ''
@@ -94,6 +97,7 @@ function tiles(report: Report): Markup {
 
 const everywhere = (): string => (page.EVERYWHERE ? 'every territory' : 'your territories')
 
+/** The tile that says whom the figures are about. `count`: how many dealers there are. */
 function whoTile(count: number): Markup {
   const dealer = page.DEALERS.get(chosen.dealer ?? '')
   const where = chosen.terr ? `territory ${chosen.terr}` : everywhere()
@@ -142,6 +146,7 @@ function crumb(): Markup {
 
 /** Draws the button “Back”, and the link to the dealer's account. */
 function drawLinks(): void {
+  /** Whether “Back” leads to the account's own page. */
   const isToAccount = page.VIEW === 'rep' && !chosen.product
   $('backUp').hidden = !isToAccount && (page.VIEW === 'report' || !chosen.product)
   $('backUp').textContent = isToAccount ? '‹ Back to the account' : '‹ Back'

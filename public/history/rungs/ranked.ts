@@ -59,7 +59,9 @@ export function topCard(report: Report): Markup {
 /** The stores that a login oversees, ranked. The text above them names the stores without any history. */
 export function storesCard(report: Report): Markup {
   const { label, year, upto, rows } = report
+  /** The accounts that have a history. */
   const matched = new Set(rows.map(({ data }) => page.DEALERS.get(data.dealer!)?.account_id))
+  /** The stores without any history. */
   const names = page.STORES.filter(({ id }) => !matched.has(id)).map(({ name }) => name)
   const unmatched =
     names.length > 0 &&

@@ -8,6 +8,7 @@ import type { Report } from '../report.ts'
 import { page } from '../state.ts'
 import { drillAttr } from '../target.ts'
 
+/** What the rows are: territories; accounts of all territories, numbered by rank; or the dealers of one territory. */
 type Kind = 'terr' | 'acct' | 'dealer'
 
 const maxBarWidth = 160
@@ -25,6 +26,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
   const ranked = byYtd(rows)
   const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
   const totals = addUp(rows)
+  /** The cells of one row. `first`: what the cell for the year's figure shows. */
   const figures = (row: Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isAlone'>, first: Markup) => {
     const { ytd, pytd, prior, visits } = row
     return html`<td class="n">${isUnknown(row) && !ytd ? dash : first}</td>

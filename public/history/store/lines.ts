@@ -35,6 +35,7 @@ export const fields: Record<Field, FieldFacts> = {
 
 const figureOf = (line: Line | undefined, key: keyof Line | undefined): number | null =>
   (key && (line?.[key] as number | null | undefined)) ?? null
+/** The store's own figure as its box shows it; empty if the store has set none. */
 const storedIn = (line: Line | undefined, field: Field): string => String(figureOf(line, fields[field].own) ?? '')
 
 /**
@@ -60,11 +61,15 @@ export function lineBox(part: string, field: Field): Markup {
     aria-label="${fields[field].label}, ${part}" title="${edit && wasWords(field, edit)}">`
 }
 
+/** The database's answer to a save. */
 interface Outcome {
   /** The figures that somebody else has changed since the box was filled. If there are any, nothing was written. */
   others?: Partial<Record<Field, number | null>>
+  /** The names of the figures that the save has changed. */
   changed: string[]
+  /** The marks on figures that differ from the rep's, by `Field`. */
   edits: Record<string, Edit | undefined> | null
+  /** The first day that the new figure applies to. */
   effective_from: string | null
 }
 
@@ -92,6 +97,7 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
       noteSaved()
       return say('That part is not on your shelf.')
     }
+    /** The value to send for each of the five figures: the typed one, and the other four as they stand. */
     const toSend = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
     const before = possibleValues.get(name) ?? []
     const answer = await client.rpc('rn_my_account_line_set', {
@@ -111,6 +117,7 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
     if (answer.error) return say(`Not saved: ${answer.error.message}`)
     noteSaved()
     const outcome = answer.data as unknown as Outcome
+    /** What the database has now: the typed figure, or the one of somebody else. */
     const storedFigure = outcome.others ? outcome.others[field]! : figure
     // The present figure is noted in the list right away, because reading the list again may fail.
     assign(line, { [fields[field].own]: storedFigure })

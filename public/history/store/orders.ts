@@ -8,11 +8,13 @@ import { store } from './state.ts'
 import { boxClasses, saveBox, shownIn } from './typed.ts'
 import { dash, daysWords, spreadWords } from './words.ts'
 
+/** The name of the box for these days. */
 const nameOf = ({ from, to }: Days): string => `orders ${from} ${to}`
 
 /** The count for exactly these days. A count for other days never fills the box, even if it covers these. */
 const storedFor = (days: Days): string => String(store.COUNTS.find(count => isSame(count, days))?.orders ?? '')
 
+/** What the box for these days says beside the pointer: where its figure comes from. */
 function titleOf(days: Days, reading: Penetration): string {
   const title = `Customer-pay ROs (CPROs) for ${daysWords(days)}`
   if (storedFor(days) || reading.orders === null) return title
@@ -66,6 +68,7 @@ async function save(days: Days, text: string, noteSaved: () => void): Promise<vo
   tell('cproMsg', savedWords(days, orders, data as unknown as Outcome), 'ok')
 }
 
+/** Whether the rows are being redrawn. A box that loses the focus by that isn't saved. */
 let isDrawing = false
 
 /** Redraws the rows. If the columns have changed, the boxes are new ones, and somebody who was typing goes on in the box for the same days. */

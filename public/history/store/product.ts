@@ -20,6 +20,7 @@ import { daysWords, dollars, ordersCell, ordersFrom, price, rateCell } from './w
 
 const twoDecimals = (figure: number | null | undefined): string => toCents(figure ?? 0).toFixed(2)
 
+/** What the store earns on one service; null if the goods' cost isn't known. */
 function profit(line: Line | undefined): number | null {
   if (line?.cost_with_incentives === undefined || line.cost_with_incentives === null) return null
   const labor = (line.labor_charge ?? 0) - (line.labor_time ?? 0) * laborCost()
@@ -27,6 +28,7 @@ function profit(line: Line | undefined): number | null {
 }
 
 function tiles(line: Line | undefined): Markup {
+  /** What the store says that an hour of a technician costs it; null if it hasn't said so. */
   const ownCost = ownLaborCost()
   const markup = line?.markup_in_force ?? null
   const markupWords = markup === null ? 'its cost is not known here' : `${(markup * 100).toFixed(0)}% over cost`
@@ -54,6 +56,7 @@ function tiles(line: Line | undefined): Markup {
   ]}`
 }
 
+/** A row of a table: some days, and what sold of the product in them. */
 interface Row extends Days {
   name: Markup | string
   shares: Share[]
@@ -86,6 +89,7 @@ function table(head: string, rows: Row[], spans: Span[]): Markup {
   </table>`
 }
 
+/** A row for each period between two calls, the latest first, and then one for what was put on the shelf since the last count. */
 function visitRows(spans: Span[], part: string): Row[] {
   const periods = periodsOf(spans, rnToday()).map(({ closed, spans: all, ...days }) => {
     const shares = wholeShares(all.filter(span => span.part === part))
@@ -159,6 +163,7 @@ function writeAddress(part: string | null, write: (url: URL) => void): void {
   if (url.href !== location.href) write(url)
 }
 
+/** `show` draws the page anew. */
 export function openProduct(part: string, show: () => void): void {
   store.part = part
   // If the message above the report says that something was saved, it is cleared: it would now stand above the product. A refusal stays.

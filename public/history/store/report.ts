@@ -25,9 +25,11 @@ import { laborCost, lineOf, ownLaborCost, soldSpans, store } from './state.ts'
 import { fillBox } from './typed.ts'
 import { dash, dollars, ordersCell, ordersFrom, price, rateCell } from './words.ts'
 
+/** A column of the report: the days between two calls, or a month. `isAhead`: no day of the month is over yet. */
 interface Column extends Days {
   head: string
   sub: string
+  /** What sold in these days. */
   shares: Share[]
   isAhead: boolean
 }
@@ -53,6 +55,7 @@ function columnsOf(spans: Span[], periods: Period[]): Column[] {
 
 const costUnknown = 'its cost is not known here'
 
+/** The tiles for the latest period between two calls. `all`: what sold in all periods. */
 function lastVisitTiles({ spans, closed, ...days }: Period, all: Span[]): Markup {
   const { services, revenue, purchases, incentives, gross, isUncosted } = tally(wholeShares(spans), laborCost())
   const reading = penetration(days, store.COUNTS, all)
@@ -111,6 +114,7 @@ interface Product {
 /** The rows of the report, one for each product: the highest comes first, by the figure that is shown. */
 function productsOf(columns: Column[]): Product[] {
   const cost = laborCost()
+  /** What sold of each part, column by column. */
   const shares = new Map<string, Share[][]>()
   for (const [i, column] of columns.entries()) {
     for (const share of column.shares) {
@@ -145,6 +149,7 @@ function productRow({ part, name, sums, total }: Product): Markup {
   </tr>`
 }
 
+/** The rows below the products: the total, the repair orders and the penetration. `readings`: the penetration for each column. */
 function closingRows(columns: Column[], readings: Penetration[], spans: Span[]): Markup {
   const cost = laborCost()
   const wholeSpan = { from: columns[0]!.from, to: columns.findLast(({ isAhead }) => !isAhead)?.to ?? '' }
@@ -264,6 +269,7 @@ export function drawReport(): void {
   keepTyping(() => drawRows($('rrSums'), closingRows(columns, readings, spans)))
   rnKeypad.claim($('rrTable'))
   draw($('rrAbout'), aboutReport())
+  /** How many periods are too old to be printed. */
   const left = columns.length - maxPrinted
   const latestWords = left > 0 && `The latest ${maxPrinted} periods. The total counts ${left} more before them. `
   // These words are a row of the table, so that they are printed on the same sheet as the sums.

@@ -10,15 +10,19 @@ export interface Days {
 
 /** A row of the database: what became of one part between two counts of it, or since the last count. */
 export interface SpanRow {
+  /** The day of the call that counted the part again; null for goods that nobody has counted yet. */
   visit_date: string | null
   part_no: string
   description: string | null
+  /** The day of the count before; null if there was none. */
   prev_date: string | null
   /** `stocked`: put on the shelf since the last count, and not counted yet. */
   basis: string
   sold: number | null
+  /** How many units the call of `visit_date` put on the shelf. */
   moved_now: number | null
   services_per_container: number | null
+  /** This amount and those below it are for one service. */
   retail_parts: number | null
   cost_with_incentives: number | null
   additional_parts: number | null
@@ -39,21 +43,25 @@ export interface Span extends Days {
   sold: number
   /** How many units the call that ended the span put on the shelf. */
   putNow: number
+  /** How many services the units that sold are enough for. */
   services: number
+  /** What the store charges for the goods, what they cost it, and what it charges for labor; null where that isn't known. */
   retail: number | null
   cost: number | null
   labor: number | null
+  /** How many hours of labor a service takes. */
   hours: number
   /**
    * What the store charges its customer for one service, with parts and labor. Null if that would have to be worked out from a cost that this login
    * may not know.
    */
   price: number | null
+  /** How much of `cost` comes back to the store's people. */
   incentive: number
   isWithheld: boolean
 }
 
-/** A span, or the share of it that falls into some days. */
+/** A span, or the share of it that falls into some days. `weight`: how much of it counts, from 0 to 1. */
 export interface Share {
   span: Span
   weight: number
@@ -159,6 +167,7 @@ export const wholeShares = (spans: Span[]): Share[] => spans.map(span => ({ span
 export interface Tally {
   sold: number
   services: number
+  /** `Revenue`: what customers paid. `Gross`: what remains of that after the goods and the technicians are paid. */
   partsRevenue: number | null
   partsGross: number | null
   laborRevenue: number
@@ -178,6 +187,7 @@ export interface Tally {
 
 /** Adds up what sold. `laborCost`: what an hour of a technician costs the store. */
 export function tally(shares: Share[], laborCost: number): Tally {
+  /** Adds up what one service brings or costs, for all services that sold. */
   const add = (figure: (span: Span) => number) =>
     sum(shares.map(({ span, weight }) => figure(span) * span.services * weight))
   const isCostHidden = shares.some(({ span }) => span.isWithheld)
@@ -203,6 +213,7 @@ export function tally(shares: Share[], laborCost: number): Tally {
   }
 }
 
+/** How many services a store sold against its customer-pay repair orders in some days. `days`: how many days these are. */
 export interface Penetration {
   days: number
   /** How many of the days are covered by the store's counts of repair orders. `orders` and `services` are those of the covered days alone. */

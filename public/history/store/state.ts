@@ -16,33 +16,44 @@ export interface Line {
   /** False for parts that the shop uses up itself. */
   in_revenue: boolean | null
   container_cost: number | null
+  /** What the goods for one service cost the store, with the incentives that come back to its people. */
   cost_with_incentives: number | null
   incentive_per_service: number | null
+  /** What one service pays the store's people. */
   advisor_incentive: number | null
   tech_incentive: number | null
   alt_incentive: number | null
   incentive_per_container: number | null
   container_cost_with_incentives: number | null
+  /** What a customer pays for the goods of one service: the store's own figure, and the one that applies. */
   retail_price: number | null
   retail_parts: number | null
+  /** The markup on the goods' cost that applies: 0.4 is 40%. */
   markup_in_force: number | null
   additional_parts: number | null
+  /** What an hour of labor costs a customer: the store's own figure, and the one that applies. */
   labor_rate_line: number | null
   labor_rate_in_force: number | null
+  /** In hours. */
   labor_time: number | null
+  /** What the labor of one service costs a customer: the store's own figure, and the one that applies. */
   labor_price: number | null
   labor_charge: number | null
+  /** What one service costs a customer in all. */
   total_service: number | null
+  /** The figures that the store has changed, by their names, such as `labor_rate`. */
   shop_edits: Record<string, Edit | undefined> | null
   /** What an hour of a technician costs the store; the same on every line. */
   shop_labor_cost: number | null
 }
 
+/** The figures that the report can show, one at a time. */
 export type Figure = 'revenue' | 'gross' | 'services' | 'laborRevenue' | 'purchases' | 'incentives'
 
 export const store = {
   /** What sold of each part between two counts; null until it was read. */
   SPANS: null as Span[] | null,
+  /** The store's counts of repair orders, the oldest first. */
   COUNTS: [] as Count[],
   /** The prices of the shelf; null until they were read. The report is also drawn without them. */
   LINES: null as Line[] | null,

@@ -2,10 +2,12 @@
 import { client, newest } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 
+/** The ids of the two cards on the page that show what the distributor writes. */
 const slots = ['newsletter', 'feature']
 
 const readCards = async () =>
   client.from('rn_shop_cards').select('slot, title, body, link_url, link_label').in('slot', slots)
+/** A text of the distributor for its stores, perhaps with a link. */
 type Card = NonNullable<Awaited<ReturnType<typeof readCards>>['data']>[number]
 
 const comingSoon = html`<p class="muted">Coming soon.</p>`

@@ -15,7 +15,7 @@ import { drawReport } from './report.ts'
 import { store, usualLaborCost, type Figure } from './state.ts'
 import { leaveBox, saveBox, wireTyping } from './typed.ts'
 
-/** Disables a card's boxes, and says why, for everybody but the store's own login. */
+/** Disables a card's boxes, and says why, for everybody but the store's own login. `message`: the id of the element that says it. */
 function lockAway(card: string, message: string): void {
   const boxes = $(card).querySelectorAll('input')
   if (page.HOME) {
@@ -46,6 +46,7 @@ function drawProgram(): void {
 
 /** Draws the table of what the store says it sold. If there is nothing to list, only the sentence above the table shows. */
 function drawProducts(): void {
+  /** Whether the store has a history. */
   const isKnown = !!page.MINE && !!page.YEARS.length
   const found = isKnown ? productsTable() : null
   $('shopSub').textContent =
@@ -142,6 +143,7 @@ export function wireStore(): void {
   addEventListener('popstate', () => {
     leaveBox()
     if (!store.SPANS || store.part === partInAddress()) return
+    /** The product that showed until now. */
     const left = store.part
     store.part = partInAddress()
     drawProgram()

@@ -23,6 +23,7 @@ export function ordersCell({ orders, isPartial, counted, days }: Penetration): M
   return html`${num1(orders)}${part}`
 }
 
+/** `from`: the repair orders behind the rate, in words that show beside the pointer. */
 export function rateCell(reading: Penetration, from = ''): Markup {
   const share = rate(reading)
   if (!share) return dash

@@ -18,8 +18,10 @@ async function apply(parsed: Parsed): Promise<void> {
   const columns = columnsToWrite(parsed)
   say('Price lists…')
   const onFile = await readOnFile(parsed, distributor)
+  /** The ids of the price lists, by name. */
   const lists = await writeLists(parsed, onFile, distributor)
   const products = await writeProducts(parsed, columns, onFile, distributor)
+  /** The ids of the products, by part number and by short number. */
   const productIds = bySpelling(products)
   await writeContents(parsed, columns, onFile, products, distributor)
   await writeMemberships(parsed, lists, productIds, onFile.prices, distributor)

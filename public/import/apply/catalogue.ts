@@ -14,6 +14,7 @@ export async function writeLists(
   distributor_id: string,
 ): Promise<Map<string, string>> {
   const imported_at = new Date().toISOString()
+  /** Whether the workbook has columns of spiffs. */
   const carriesSpiffs = seenCols.has('advi') || seenCols.has('tech')
   const rows = [...lists].map(([name, members]) => ({
     distributor_id,
@@ -41,6 +42,7 @@ function isOem(name: string, members: Map<string, Member>, { lists, prices }: On
   return !!known?.oem && !spiffs.length
 }
 
+/** A product as the database has it after the import. */
 export interface WrittenProduct {
   id: string
   part_no: string
@@ -68,6 +70,7 @@ export async function writeProducts(
 
 const joined = (items: Markup[]) => items.map((item, i) => html`${i > 0 && ', '}${item}`)
 
+/** Tells in the log which values of the catalogue the import has left as they are. */
 function sayKept({ shorts, values, cases }: Kept): void {
   const count = (n: number, what: string) => html`  kept ${bold(n)} ${what}${n > 1 && 's'}`
   if (shorts.length) {

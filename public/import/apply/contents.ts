@@ -19,6 +19,7 @@ export async function writeContents(
 ): Promise<void> {
   say('Kit contents…')
   if (judgesKits) {
+    /** The ids of the workbook's products, by part number. */
     const parents = new Map(written.map(({ part_no, id }) => [part_no, id]))
     const { rows, clashes } = componentRows(
       parsed,
@@ -54,11 +55,13 @@ function resolverOf({ products }: OnFile, written: WrittenProduct[]): (part: str
   return part => resolvePart(layers, part)?.id ?? null
 }
 
+/** Makes `rows` the contents of the kits. `kits`: their contents on file. `parents`: the ids of all products of the workbook. */
 async function replaceContents(
   kits: OnFile['kits'],
   parents: string[],
   rows: ReturnType<typeof componentRows>['rows'],
 ): Promise<void> {
+  /** What each kit is to contain, by the kit's id. */
   const wanted = byKit(rows)
   const changes = parents.map(parent => kitChanges(kits.get(parent) ?? [], wanted.get(parent) ?? []))
   for (const batch of batches(

@@ -11,12 +11,15 @@ export async function readOnFile(parsed: Parsed, distributor: string) {
     readContents(distributor),
     readInForce(isDated(parsed) ? parsed.priceFrom : rnToday()),
   ])
+  /** What each kit contains now, by the kit's id. */
   const kits = byKit(dataOrThrow(contents))
   return {
     lists: dataOrThrow(lists),
     products: dataOrThrow(products),
     kits,
+    /** The kits whose contents the import leaves as they are, by part number. */
     keptKits: unchangedKits(parsed, dataOrThrow(products), kits),
+    /** The prices in force on the day from which the new ones count. */
     prices: dataOrThrow(prices),
   }
 }

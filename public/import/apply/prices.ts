@@ -7,6 +7,10 @@ import type { Parsed } from '../workbook/read.ts'
 import { bold, inBatches, prog, say } from './log.ts'
 import { isDated, membershipRows } from './rows.ts'
 
+/**
+ * Puts products on price lists, with their prices. `lists`: the lists' ids by name. `productIds`: the products' ids by part number. `prices`: those
+ * in force.
+ */
 export async function writeMemberships(
   parsed: Parsed,
   lists: Map<string, string>,

@@ -17,8 +17,10 @@ const FILLS = {
   case_qty: 'case_qty',
 } as const
 
+/** A column of the catalogue that an import may write. */
 type Column = Exclude<keyof Product, 'part_no' | 'components'>
 
+/** What an import writes of each product. */
 export interface Columns {
   /** The columns of the catalogue that the workbook fills. */
   SHEET_HAS: Column[]
@@ -43,8 +45,10 @@ export function columnsToWrite({ seenCols, oem }: Parsed): Columns {
   }
 }
 
+/** What a product has in the columns that an import may write. */
 type Values = Partial<Pick<Product, Column>>
 
+/** A product of the catalogue. `contains_raw`: what the last import's workbook said about its contents. */
 type KitOnFile = Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw' | 'is_kit'>
 
 /** A product as the catalogue has it, in the columns that are written. */
@@ -140,6 +144,7 @@ export const kitWords = ({ products }: Parsed, distributor_id: string, unchanged
     .filter(({ part_no }) => !unchanged.has(part_no))
     .map(({ part_no, contains_raw = null, is_kit }) => ({ distributor_id, part_no, contains_raw, is_kit }))
 
+/** Answers the id of the product that a part number means; null if there is none. */
 type Resolve = (part: string) => string | null
 
 /** The rows of the kits' contents. `parents` has the products' ids by part number; `resolve` finds the product that a part number in a kit means. */
@@ -150,7 +155,9 @@ export function componentRows(
   distributor_id: string,
   keptKits = new Map<string, KitRow[]>(),
 ) {
+  /** The places within the kits that have a part already. */
   const taken = new Set<string>()
+  /** Parts that are left out, because another part of the kit has the same place. */
   const clashes: string[] = []
   const rows: (KitRow & { parent_id: string; distributor_id: string })[] = []
   for (const { part_no, components } of products.values()) {
@@ -178,6 +185,7 @@ export function componentRows(
 /** Whether the prices have a start date. Then they are added beside those in force, and only where something changes. */
 export const isDated = ({ withPricing, priceFrom }: Parsed): boolean => withPricing && priceFrom !== BASELINE_FROM
 
+/** The rows that say which products are on which lists, with their prices. `plan`: how many are new, change or stay as they are. */
 export function membershipRows(
   parsed: Parsed,
   lists: Map<string, string>,
@@ -203,7 +211,9 @@ export function membershipRows(
     for (const [part, member] of members) {
       const product_id = productIds.get(part)
       if (!price_list_id || !product_id) continue
+      /** The price in force, with which the new one is compared. */
       const current = overwrites ? undefined : inForce(price_list_id, product_id)
+      /** The part's price on the tab "OEM Master", which counts on all lists. */
       const oem = withPricing ? (corporatePrices.get(upper(part)) ?? corporatePrices.get(product_id)) : undefined
       // If the price on the tab "OEM Master" can't be read, the price in force stays, and the list's own price doesn't replace it.
       const newMember = oem && oem.price === undefined ? { ...member, price: undefined } : member
@@ -216,6 +226,7 @@ export function membershipRows(
       // A price with a start date is a new row, so all its columns are written. Without a date, the row may be on file already, and gets only what
       // the workbook says.
       const { advi, tech, price } = dated ? afterImport : newMember
+      /** Says that the price comes from the master workbook; null if there is no price. */
       const master = price === null ? null : 'master'
       rows.push({
         price_list_id,

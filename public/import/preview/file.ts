@@ -21,8 +21,10 @@ function noteRequest(file: File | null): number {
   return (lastRequest += 1)
 }
 
+/** Drops a reading that is under way. */
 export const dropReading = (): void => void noteRequest(null)
 
+/** Reads a file that somebody has just chosen. Prices that were read for the file before are forgotten. */
 export async function handleFile(file: File): Promise<void> {
   page.IN_FORCE = null
   return readFile(file)
@@ -50,6 +52,7 @@ export function readAgain(): void {
 const unreadMessage = (what: string, { message }: { message: string }) =>
   `${what} could not be read, so nothing can be imported now: ${message}`
 
+/** What the page knows of a workbook once it has been read. */
 type Found = Pick<typeof page, 'TABS' | 'LISTS_ON_FILE' | 'PRICE_PLAN' | 'PARSED'>
 
 /** What the page needs to know of the workbook, or in words why nothing can be imported. */
@@ -62,6 +65,7 @@ async function read(file: File, request: number): Promise<string | Found> {
   }
   if (request !== lastRequest) return ''
   page.BOOK = { file, sheets }
+  /** Tells whether the file is the same as before. The choices of the person are for one file only. */
   const key = [file.name, file.size, file.lastModified].join('|')
   if (key !== page.TAB_FILE) {
     page.TAB_OFF.clear()

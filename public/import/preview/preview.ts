@@ -14,6 +14,7 @@ export function showImpossible(why: string, tone?: 'busy'): void {
   tell('applyMsg', why, tone)
 }
 
+/** A line of the summary: what was counted, and the result. */
 type Sum = [what: Markup | string, count: Markup | string | number]
 
 function sums(parsed: Parsed): Sum[] {
@@ -21,6 +22,7 @@ function sums(parsed: Parsed): Sum[] {
   const members = [...lists.values()].flatMap(list => [...list.values()])
   const kits = [...products.values()].filter(product => product.is_kit)
   const priced = members.filter(({ price }) => typeof price === 'number').length
+  /** The price lists, by the heading of the column that their prices are read from. */
   const columns = grouped([...notes.prices], ([, { read }]) => read)
   columns.delete(null)
   const effect =

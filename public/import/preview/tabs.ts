@@ -7,6 +7,7 @@ import { askTwins, chooseOnFile } from './twins.ts'
 
 const partsWords = (n: number) => `${n} part${n === 1 ? '' : 's'}`
 
+/** What is read from the tab "OEM Master". `n`: how many parts it has. */
 function oemSentence(n: number): string {
   const { oem, withPricing } = page.PARSED!
   const figures = [...oem.values()].flatMap(({ price, incentive }) => [price, incentive])
@@ -30,6 +31,7 @@ function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
   }`
 }
 
+/** Whether a tab can't be imported, so that nobody can tick it. */
 const isNever = ({ kind }: Tab) => ['history', 'skipped', 'overview'].includes(kind)
 
 function lineOf(tab: Tab, i: number): Markup {
@@ -55,6 +57,7 @@ function askUntag(parts: string[]): Markup {
 function showTabs(): void {
   const focused = document.activeElement?.id
   const untagged = page.PARSED?.notes.untagged ?? []
+  /** Whether prices are imported, but not those of the tab "OEM Master". */
   const withoutOem =
     page.PARSED?.withPricing && page.TABS.some(({ kind, raw }) => kind === 'off' && raw.trim() === OEM_TAB)
   draw(

@@ -14,6 +14,7 @@ export function chooseOnFile({ notes: { twins } }: Parsed): void {
   for (const [written, [twin, ...others]] of twins) if (!others.length) page.MEANT.set(written, twin!.part_no)
 }
 
+/** A new part number, with a box in which somebody chooses what it means. `twins`: the parts on file that it resembles. */
 function lineOf([written, twins]: [string, Spelled[]], i: number): Markup {
   const choice = page.MEANT.get(written)
   const option = (part: string, words: string) =>

@@ -4,6 +4,7 @@ import { counted, html, withAnd, type Markup } from '../../theme/index.ts'
 import type { PricePlan } from '../forecast.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
+/** A short number that may mean several products. `claimants`: their part numbers. */
 interface Ambiguous {
   short: string
   /** Whether the short number is also a product's own part number. */
@@ -13,6 +14,7 @@ interface Ambiguous {
 
 /** Short numbers that mean more than one product of the workbook. */
 export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
+  /** The parts that have a short number, by that short number. */
   const claims = new Map<string, string[]>()
   for (const { part_no, part_short } of products.values()) {
     if (part_short && part_short !== part_no) claims.set(part_short, [...(claims.get(part_short) ?? []), part_no])
@@ -26,6 +28,7 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
   const { ended, unpaid } = plan ?? { ended: [], unpaid: [] }
   const { unread, prices, renamed, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } =
     notes
+  /** The part numbers that a spreadsheet has turned into dates, each with its tab. */
   const lost = dates.map(({ tab, date }) => `${writtenIn(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
   const shorts = ambiguous

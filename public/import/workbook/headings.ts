@@ -27,6 +27,7 @@ const DEALER_PART = /^part n/i
 /** Marks a matrix: a tab priced for one group of dealers, laid out in its own way. */
 export const SKU_HDR = /^(product )?sku$/i
 
+/** What a column may hold: one of the names in `HDR`. */
 export type Key = keyof typeof HDR
 
 /** The headings of prices. Where a tab has several, the first one of this list counts. */
@@ -45,6 +46,7 @@ export function headingsOf(rows: Cell[][]): { headings: string[]; from: number }
   return { headings: Array.from({ length: width }, (_, i) => textIn(rows[at]?.[i])), from: at + 1 }
 }
 
+/** What a heading means, as a name of `HDR`; undefined for an unknown heading. */
 export const keyOf = (heading: string): Key | undefined =>
   (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
 
@@ -52,8 +54,10 @@ export const keyOf = (heading: string): Key | undefined =>
 export const isPartHeading = (text: string): boolean =>
   /^((proper )?part|product|item|sku)s?( ?(#|no\.?|numbers?|code|sku))?$/i.test(text)
 
+/** The headings of columns that hold figures. */
 const figureKeys = new Set<Key | undefined>(['price', 'case_qty', 'advi', 'tech', 'size_oz', 'treat'])
 
+/** Like `keyOf`, but all headings of prices count as one. */
 const kindOf = (heading: string): Key | undefined => {
   const key = keyOf(heading)
   return key && columnKind(key)
@@ -69,6 +73,7 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
   const texts = current.map((before, i) => (isPart(before, i) ? before : textIn(row[i])))
   const named = new Set(texts.map(kindOf))
   const isRenamed = current.some((before, i) => figureKeys.has(kindOf(before)) && /\p{L}/u.test(texts[i]!))
+  /** Whether the row holds headings. */
   const isHead = named.has('part_no') && (texts.filter(keyOf).length > 1 || (isRenamed && current.some(isPart)))
   // Whether a heading of the first table is over another column in this table. Prices of two years count as one kind of heading: if this table lacks
   // one of them, the other has not moved.
@@ -79,6 +84,7 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
 }
 
 export interface Columns {
+  /** The place of each column, by what it holds. Places are counted from 0. */
   at: Map<Key, number>
   /** The heading over the price, null where none is known, and others that could be meant. */
   price: { read: string | null; others: string[] } | null
@@ -108,6 +114,7 @@ function countsInstead(heading: string, before: string, day: string): boolean {
 export function columnsOf(headings: string[], priceFrom: string | null): Columns {
   const at = new Map<Key, number>()
   let alternate: number | undefined
+  /** Whether a heading names the parts for certain, and not a dealer's own numbers. */
   const isNamed = headings.some(heading => HDR.part_no.test(heading) && !DEALER_PART.test(heading))
   for (const [i, heading] of headings.entries()) {
     const key = keyOf(heading) ?? (heading === '' && i > 0 ? 'description' : undefined)
@@ -118,7 +125,9 @@ export function columnsOf(headings: string[], priceFrom: string | null): Columns
     else if (key === 'part_no') alternate ??= i
   }
   const column = at.get(priceKeys.find(key => at.has(key)) ?? 'price')
+  /** Other headings that sound like a price. */
   const others = headings.filter((heading, i) => i !== column && /\b(price|cost|current)\b/i.test(heading))
+  /** The heading of the column that the price is read from; null if there is none. */
   const read = column === undefined ? null : headings[column]!
   const month = (i: number) => monthIn(headings[i]!)
   const earlier = [...headings.keys()]

@@ -30,6 +30,10 @@ export const BASELINE_FROM = '1900-01-01'
 /** Undefined where a tab has no such column, or nobody can read the cell: what is on file stays. */
 type CellValue<T> = T | null | undefined
 
+/**
+ * A product as the workbook describes it. `contains_raw`: what it says about the contents. `oem`: if the manufacturer bills the part, its brand; else
+ * null.
+ */
 export interface Product {
   part_no: string
   part_short: CellValue<string>
@@ -52,11 +56,13 @@ export interface Member {
   price: CellValue<number>
 }
 
+/** What the tab "OEM Master" says of a part. */
 interface OemPrice {
   price: CellValue<number>
   incentive: CellValue<number>
 }
 
+/** All that was read from a workbook. */
 export interface Parsed {
   /** The products by part number, in the order in which the workbook first names them. The first row of a part describes it. */
   products: Map<string, Product>
@@ -98,9 +104,11 @@ export interface Parsed {
   untags: boolean
   /** What the workbook has columns for: nothing else is written. */
   seenCols: Set<Key>
+  /** The day from which the prices count. */
   priceFrom: string
 }
 
+/** What the person has chosen, and what the catalogue has. */
 export interface ReadOptions {
   withPricing: boolean
   priceFrom: string
@@ -142,6 +150,7 @@ export function readTabs(
     },
   }
   const [fold, spelled, twinsOf] = [foldOnto(catalogue), asSpelled(catalogue), twinsIn(catalogue)]
+  /** The catalogue's part number for one of the workbook. */
   const partOf = (written: string) => {
     const part = spelled(written)
     const twins = twinsOf(part)
@@ -157,12 +166,14 @@ export function readTabs(
     const product = PARSED.products.get(part)
     if (product) product.oem = brandOf(product.description ?? '')
   }
+  /** Whether the catalogue says that the manufacturer bills a part, and the workbook doesn't. */
   const isLost = ({ part_no, oem }: Spelled) =>
     oem && PARSED.products.has(part_no) && !PARSED.products.get(part_no)!.oem
   if (PARSED.oem.size) PARSED.notes.untagged = catalogue.filter(isLost).map(({ part_no }) => part_no)
   return PARSED
 }
 
+/** The brand of a part that the manufacturer bills, told by the part's description. */
 function brandOf(description: string): string {
   if (/ac\s*delco/i.test(description)) return 'ACDelco'
   return /motorcraft/i.test(description) ? 'Motorcraft' : 'OEM'
@@ -196,6 +207,7 @@ function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['
   }
 }
 
+/** Reads the tab "OEM Master" into `oem`. Answers how many parts there are. */
 function readOem(
   tab: Tab,
   { oem, notes, withPricing, priceFrom }: Parsed,
@@ -204,6 +216,7 @@ function readOem(
   const { name, headings, rows } = tab
   const dealerCost = headings.map(heading => /^dealer cost from/i.test(heading))
   const first = dealerCost.indexOf(true)
+  /** The last column headed "Dealer cost from …". The price is read from it. */
   const price = dealerCost.lastIndexOf(true)
   // Without the heading "Dealer cost from …", the prices are found as on any other tab.
   const usual = first < 0 ? columnsOf(headings, priceFrom) : null
@@ -225,6 +238,7 @@ function readOem(
 
 const quoted = (headings: string[]) => headings.map(heading => `“${heading}”`).join(', ')
 
+/** Reads a tab with a price list. Answers how many parts it has added to the list. */
 function readList(
   tab: Tab,
   { products, lists, notes, seenCols, withPricing, priceFrom }: Parsed,
@@ -232,6 +246,7 @@ function readList(
   partOf: (written: string) => string,
 ): number {
   const from = withPricing ? priceFrom : null
+  /** What the columns of the tab's first table hold. */
   const first = columnsOf(tab.headings, from)
   let [headings, columns] = [tab.headings, first]
   const noteColumns = () => columns.at.forEach((_, key) => seenCols.add(columnKind(key)))
@@ -242,8 +257,9 @@ function readList(
     notes.matrix.push(tab.name)
     if (withPricing) notes.priceRule.set(tab.name, priceRule(columns, tab.headings))
   }
-  // A list may be spread over several tabs.
+  /** The parts of the list with their prices, by part number. A list may be spread over several tabs. */
   const members = lists.get(tab.name) ?? new Map<string, Member>()
+  /** How many parts the list has from other tabs. */
   const before = members.size
   for (const [i, row] of tab.rows.entries()) {
     // Lists that are side by side on the tab follow each other here. Each begins under the first headings.
@@ -254,12 +270,14 @@ function readList(
       columns = columnsOf(newHeadings, from)
       noteColumns()
       const kinds = new Set([...columns.at.keys()].map(columnKind))
+      /** The headings of the first table that this one lacks. */
       const lost = [...first.at].flatMap(([key, at]) => (kinds.has(columnKind(key)) ? [] : tab.headings[at] || key))
       const unknown = newHeadings.filter((heading, i) => heading && heading === textIn(row[i]) && !keyOf(heading))
       if (lost.length && unknown.length) notes.renamed.add(`${tab.name} has ${quoted(unknown)} and no ${quoted(lost)}`)
       continue
     }
     const read = readerOf(tab, i, notes)
+    /** The cells that may have the part number. */
     const cells = [row[columns.at.get('part_no')!], row[columns.alternate ?? -1]]
     const written = textIn(cells[0]) || textIn(cells[1])
     const date = cells.find(cell => cell instanceof Date)
@@ -333,12 +351,15 @@ function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
   const price = key && read.price(row[places.find(i => writtenIn(row[i])) ?? places[0]!])
   if (typeof price !== 'number' || key !== 'price_inv') return { advi, tech, price }
   const isUnclear = (spiff: CellValue<number>, column: Key) => spiff === undefined && columns.at.has(column)
+  /** Whether both spiffs are known. A price on an invoice includes them. */
   const isKnown = !isUnclear(advi, 'advi') && !isUnclear(tech, 'tech')
   return { advi, tech, price: isKnown ? read.price(toCents(price - (tech ?? 0) - (advi ?? 0))) : undefined }
 }
 
+/** What the prices of a tab are read from, as a name of `HDR`; undefined if the tab has none. */
 const priceColumn = ({ at }: Columns): Key | undefined => priceKeys.find(key => at.has(key))
 
+/** Tells in words from which column the prices of a matrix come. */
 function priceRule(columns: Columns, headings: string[]): string {
   const key = priceColumn(columns)
   if (!key) return 'no cost column found'

@@ -4,6 +4,7 @@
 import { exactPart, normPart, partKey } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 
+/** A part of the catalogue. `oem`: if the manufacturer bills it, its brand. */
 export interface Spelled {
   part_no: string
   part_short: string | null
@@ -14,6 +15,7 @@ export interface Spelled {
 /** Finds the catalogue's part for a number on a matrix, a tab that is priced for one group of dealers. `isNew`: the catalogue lacks it. */
 export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: string; isNew: boolean } {
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
+  /** The catalogue's part numbers, by the same number in capitals. `shorts` has them by the part's short number. */
   const numbers = new Map<string, string | null>()
   const shorts = new Map<string, string | null>()
   // A spelling that several products share gets null, because nobody can tell which of them it means.
@@ -28,6 +30,7 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
   return written => {
     const part_no = written.replaceAll('*', '-')
     const key = part_no.toUpperCase()
+    /** The catalogue's number for this part. Nothing if there is none, or if several would fit. */
     const owner = exact.has(part_no) ? part_no : numbers.has(key) ? numbers.get(key) : shorts.get(key)
     return { part_no: owner ?? part_no, isNew: !owner }
   }
@@ -38,6 +41,7 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
  */
 export function asSpelled(catalogue: Spelled[]): (written: string) => string {
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
+  /** The spelling that counts for each part number, by the number in capitals and without blanks. */
   const known = new Map(catalogue.map(({ part_no }) => [partKey(part_no), part_no]))
   return written => {
     const key = partKey(written)
@@ -49,6 +53,7 @@ export function asSpelled(catalogue: Spelled[]): (written: string) => string {
 /** The parts on file that a new number equals but for its leading zeros: it may have lost them on the way, or be another part. */
 export function twinsIn(catalogue: Spelled[]): (written: string) => Spelled[] {
   const onFile = new Set(catalogue.map(({ part_no }) => exactPart(part_no)))
+  /** The parts of the catalogue, by their number without leading zeros. */
   const alike = grouped(catalogue, ({ part_no }) => normPart(part_no))
   return written => (onFile.has(exactPart(written)) ? [] : (alike.get(normPart(written)) ?? []))
 }

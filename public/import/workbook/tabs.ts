@@ -9,11 +9,16 @@ export interface Sheet {
   rows: Cell[][]
 }
 
+/** A tab of the workbook, and what the import makes of it. */
 export interface Tab {
   /** The tab's name as the workbook spells it. */
   raw: string
   /** The price list's name. */
   name: string
+  /**
+   * `off`: somebody has unticked the tab. `history`: it is for an earlier year. `oem`: it is the tab "OEM Master". `matrix`: its prices are for one
+   * group of dealers.
+   */
   kind: 'off' | 'history' | 'oem' | 'skipped' | 'overview' | 'matrix' | 'list'
   /** How many parts were read from the tab. */
   n: number
@@ -50,6 +55,7 @@ const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/
  */
 function listOf(tab: string, lists: string[]): string | undefined {
   const isIt = (name: string) => tabKey(name) === tabKey(tab)
+  /** The lists whose names, shortened to fit a tab, are the name of this tab. */
   const cut = lists.filter(list => isIt(sheetNameOf(list)))
   return lists.find(list => list === tab) ?? lists.find(isIt) ?? (cut.length === 1 ? cut[0] : undefined)
 }
@@ -64,6 +70,7 @@ function kindOf(raw: string, name: string, headings: string[], unticked: Set<str
   return headings.some(heading => SKU_HDR.test(heading)) ? 'matrix' : 'list'
 }
 
+/** Whether a heading is that of the part numbers. */
 const isPart = (heading: string | undefined) => HDR.part_no.test(heading ?? '')
 
 /**
@@ -96,6 +103,7 @@ export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: stri
   return sheets
     .filter(({ rows }) => rows.length)
     .map(({ name: raw, rows }) => {
+      /** The tab's name without blanks around it. */
       const own = raw.trim()
       const name = listOf(own, listsOnFile) ?? own
       const { headings, from } = headingsOf(rows)
@@ -103,6 +111,7 @@ export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: stri
       // On the tab "OEM Master", the prices begin in the second row, wherever the headings are.
       const first = kind === 'oem' ? 1 : from
       const width = kind === 'oem' ? headings.length : widthOf(headings)
+      /** The rows below the headings. */
       const below = rows.slice(first)
       const part = headings.findIndex(isPart)
       // Columns further right are no list unless they have the same headings.

@@ -6,6 +6,7 @@ import { hasLetterhead } from '../letterhead.ts'
 import { page, whenChanged, type Doc, type Line } from '../state.ts'
 import { doneWithCall, goBack } from '../leave.ts'
 
+/** For each button, by its id, whether it shows. */
 function shownButtons(doc: Doc): Record<string, boolean> {
   const { status, kind, visit_id, account_id, delivered_at } = doc
   const isVoid = status === 'void'
@@ -33,6 +34,7 @@ function submitHint(doc: Doc): string {
     : 'Commit this invoice: the goods leave the territory’s inventory, one movement per line.'
 }
 
+/** The note beside the buttons: which lines have no price, and that the document still has to be signed or submitted. */
 function docNoteWords(doc: Doc, lines: Line[]) {
   const unpriced = lines.filter(({ unit_price }) => unit_price === null)
   const prices =
@@ -58,6 +60,7 @@ function drawBar(): void {
   draw($('docNote'), docNoteWords(doc, page.LINES))
 }
 
+/** Closes the menu with further buttons. */
 let closeMore: () => void
 
 /** `printDocument` notes on the document that it was printed. A draft or a void document needs no such note. */

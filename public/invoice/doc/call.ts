@@ -2,6 +2,7 @@
 import { client } from '../../page/index.ts'
 import type { Doc } from '../state.ts'
 
+/** A document of a call, without its lines and its signature. */
 export type Sibling = Pick<
   Doc,
   | 'id'

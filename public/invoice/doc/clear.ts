@@ -12,6 +12,7 @@ const voidedHere = new Map<string, number>()
 export const isVoidedHere = ({ id, voided_at }: Pick<Sibling, 'id' | 'voided_at'>): boolean =>
   !!voided_at && Date.parse(voided_at) === voidedHere.get(id)
 
+/** A document that is to be deleted or voided, as it was last read. */
 type Clearable = Pick<Sibling, 'id' | 'status' | 'signed_at' | 'voided_at'>
 
 /**
@@ -34,6 +35,7 @@ export async function deleteOrVoid(doc: Clearable, beside?: string): Promise<str
       : await (doc.signed_at ? change.eq('signed_at', doc.signed_at) : change.is('signed_at', null)).select('id')
   if (data?.length) return null
   const reread = await docs().select('id, voided_at').eq('id', doc.id).maybeSingle()
+  /** Whether the document is deleted or void after all. */
   const isDone = isDraft ? !reread.error && !reread.data : !!reread.data && isVoidedHere(reread.data)
   return isDone ? null : (error?.message ?? CHANGED)
 }

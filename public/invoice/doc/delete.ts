@@ -11,6 +11,7 @@ import { readAgain, say, withDocLocked } from './open.ts'
 
 type Payment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
+/** Payments in words: how each was made, how much it was, and its number. */
 export const paymentWords = (payments: Payment[]): string =>
   payments
     .map(
@@ -25,9 +26,11 @@ async function delDoc(doc: Doc): Promise<void> {
     .select('amount, method, reference, moved_from')
     .eq('invoice_id', doc.id)
   if (error) return say(`Could not delete: ${error.message}`)
+  /** The money that was taken on this document itself, in words. */
   const taken = paymentWords(data.filter(({ moved_from }) => !moved_from))
   // This money was taken on another document that is void now, and goes back there.
   const moved = paymentWords(data.filter(({ moved_from }) => moved_from))
+  /** What the question says about a signature. */
   const ink = doc.signature
     ? ' The captured signature goes with it.'
     : doc.signed_on_paper

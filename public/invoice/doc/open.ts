@@ -7,6 +7,7 @@ import { assign, type Markup, parsed, tab } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
+/** How often a document was asked for. Only the answer to the latest request is shown. */
 let requestCount = 0
 /** The number of the latest request for a document that was answered. `requestCount` counts these requests. */
 let lastAnswered = 0
@@ -26,6 +27,7 @@ export const say = (...said: SayArguments): void => tell(page.SHOWING ? 'docMsg'
 /** Whether the document on screen could not be read again, so that it may be out of date. */
 let isStale = false
 
+/** Reads a document with all that the page shows beside it, such as the other documents of its call. */
 export const paperRead = early((id: string) => rnReadPaper(client, id))
 
 async function drawDoc(paper: PaperView): Promise<void> {
@@ -62,6 +64,7 @@ let handedPaper = ''
 
 /** Draws the document that the Visits page has handed over, without waiting for an answer. */
 export async function drawHanded(id: string): Promise<void> {
+  /** What the Visits page has left for this page, and when. */
   const left = parsed<{ at: number; paper: PaperView | null }>(tab.read('rn.paper'))
   tab.remove('rn.paper')
   if (!left?.paper || left.paper.doc.id !== id || Date.now() - left.at > 60_000) return
@@ -87,6 +90,7 @@ async function readAndShow(id: string): Promise<void> {
   show('doc')
 }
 
+/** Locks the document on screen as long as `work` runs. */
 export const withDocLocked = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-doc', work)
 
 /**

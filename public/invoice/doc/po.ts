@@ -25,7 +25,9 @@ function drawPo(): void {
   const doc = page.SHOWING
   if (!doc) return
   const box = boxOf('poBox')
+  /** Whether only an administrator may still change the number. */
   const isClosed = rnCompleted(doc) && page.DIST.rep_po_after_close === false && !rnIsAdmin(page.ME?.role)
+  /** Whether the box keeps what the rep has typed. */
   const keepsInput = boxFor.id === doc.id && hasUnsavedInput()
   boxFor = { id: doc.id, po: doc.customer_po ?? '' }
   if (!keepsInput) box.value = boxFor.po
@@ -62,6 +64,7 @@ async function savePo(doc: Doc): Promise<void> {
   // What was typed during the save is saved as well, unless the rep is still typing.
   if (hasUnsavedInput())
     return document.activeElement === $('poBox') && typedPo() !== poToSave ? undefined : savePo(doc)
+  /** Another open document of the call that has no purchase order number. */
   const next =
     po && !hasGoneOn
       ? (await callSiblings(doc)).find(

@@ -7,6 +7,7 @@ import { page, type Doc } from '../state.ts'
 import { readAgain, say, withDocLocked, type SayArguments } from './open.ts'
 import { docsToVoid, keptWords, reopenedWords, signedStayWords, takeBack, voidDoc, type ToVoid } from './void.ts'
 
+/** Voids `doc` and the documents that were submitted together with it (`more`: their ids). Answers what to tell the rep. */
 async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
   const { data, error } = await client
     .from('rn_invoices')
@@ -15,10 +16,15 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
   const others = (data ?? [])
     .filter(({ status }) => status !== 'void')
     .sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
+  /** The numbers of the documents that are void now. */
   const voided: string[] = []
+  /** What was deleted or voided along with them, in words. */
   const gone: string[] = []
+  /** The call's documents that stay, because their goods were handed over. */
   let signed: ToVoid['signed'] = []
+  /** What could not be voided, in words, and why. */
   const kept = error ? [`the other documents: ${error.message}`] : []
+  /** The ids of all documents that may be void now. The rep is asked what became of money that was taken on them. */
   const clearedIds = [doc.id, ...more]
   for (const one of [doc, ...others]) {
     const paper = await docsToVoid(one)
@@ -35,6 +41,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
   const [first, ...rest] = voided
   const along = gone.length ? `, and ${gone.join(', ')}` : ''
   const stillSigned = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
+  /** What to tell the rep about money that was taken on these documents. */
   const [money, tone] = await askKeptOn(doc.account_id, clearedIds)
   const [opened] = await Promise.all([reopenedWords(doc), readAgain(doc)])
   return [
@@ -43,6 +50,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
   ]
 }
 
+/** `more`: the ids of the documents that were submitted together with the one on screen. */
 export async function undoSubmit(more: string[]): Promise<void> {
   const doc = page.SHOWING!
   if (more.length) say(...(await withDocLocked(() => takeAllBack(doc, more))))

@@ -8,6 +8,7 @@ import { CHANGED, deleteOrVoid, isVoidedHere } from './clear.ts'
 import { paymentWords } from './delete.ts'
 import { readAgain, say, withDocLocked, type SayArguments } from './open.ts'
 
+/** A document that is to be voided, and the others of its call. */
 export interface ToVoid {
   doc: Sibling
   /** The call's other open documents, which are deleted or voided together with `doc`. */
@@ -16,6 +17,7 @@ export interface ToVoid {
   signed: Sibling[]
 }
 
+/** What became of the documents that were to be voided. */
 interface TakenBack {
   /** Why the document still stands; null when it is void. */
   why: string | null
@@ -36,6 +38,7 @@ export async function docsToVoid(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): 
   const { data, error } = await readCall(doc)
   if (error) return error.message
   const others = data.filter(({ id }) => id !== doc.id)
+  /** The document as it is in the database now. */
   const now = data.find(({ id }) => id === doc.id)
   if (!now || now.status === 'draft' || (now.status !== doc.status && !isVoidedHere(now))) return CHANGED
   return {
@@ -76,6 +79,7 @@ async function signedOrPaid(open: Sibling[]): Promise<string[] | string> {
   })
 }
 
+/** The question before a document is voided. `agreed`: a sentence for each document that goes with it and is signed or paid for. */
 function voidQuestion({ doc, open, signed }: ToVoid, agreed: string[], carry: boolean): string {
   const word = rnKindWord(doc.kind)
   const stays = `${
@@ -130,6 +134,7 @@ export async function reopenedWords({ visit_id, account_id, territory_id }: Doc)
   )
 }
 
+/** Names the documents that could not be deleted or voided; false if there are none. */
 export const keptWords = ({ kept }: Pick<TakenBack, 'kept'>): Markup | false =>
   kept.length > 0 && html` <b>Could not clear ${kept.join('; ')}.</b>`
 
@@ -149,7 +154,9 @@ async function refusalMessage(doc: Doc, why: string): Promise<SayArguments> {
 async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<SayArguments> {
   const back = await takeBack(paper)
   if (back.why) return refusalMessage(doc, back.why)
+  /** What to tell the rep about the delivery that they have taken over. */
   const [carried, carriedTone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []
+  /** What to tell the rep about money that was taken on these documents. */
   const [money, tone] = await askKeptOn(
     doc.account_id,
     [doc, ...paper.open].map(({ id }) => id),

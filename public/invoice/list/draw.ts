@@ -39,6 +39,7 @@ function whyEmpty(typed: string): Markup {
  * no match is hidden.
  */
 const MATCHES_AT_ONCE = 25
+/** What the search has found, and the list doesn't show yet. */
 let matches: ListRow[] = []
 
 function drawMatches(): void {
@@ -76,6 +77,7 @@ function renderList(): void {
   draw($('listEmpty'), whyEmpty(typed))
 }
 
+/** Draws the list after a group was opened or folded, and puts the focus back on that group's button. */
 function redrawFrom(group: string): void {
   renderList()
   $('listRows').querySelector<HTMLElement>(`[data-group="${group}"] button`)!.focus({ preventScroll: true })

@@ -4,6 +4,7 @@ import { RN_DAYS, RN_UNSIGNED, rnMidday, rnPayWeek, toCents, money, usDate } fro
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
 import { page, wkOf, type ListRow } from '../state.ts'
 
+/** A payout week: the day on which it ends, and its documents. */
 type Week = [ending: string, docs: ListRow[]]
 type DrawRow = (doc: ListRow) => Markup
 
@@ -26,6 +27,7 @@ function foldedGroup(key: string, label: string, depth: number, weeks: Week[], i
   return html`${foldHead({ key, label, note: tally(docs), waits, columns: 6, depth }, isOpen)}${isOpen && inside()}`
 }
 
+/** The documents of a week. If they are of several days, each day has a caption. */
 function dayRows(docs: ListRow[], row: DrawRow): Markup[] {
   const byDay = [...grouped(docs, ({ doc_date }) => doc_date)]
   if (byDay.length < 2) return docs.map(row)
@@ -37,6 +39,7 @@ function dayRows(docs: ListRow[], row: DrawRow): Markup[] {
 const monthName = (month: string) =>
   rnMidday(`${month}-01`).toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
 
+/** All rows of the list, with the captions of the groups. `row` draws a document. */
 export function foldedRows(docs: ListRow[], row: DrawRow): Markup[] {
   const week = (one: Week, depth = 0, more = '') =>
     foldedGroup(`w${one[0]}`, `Week ending ${usDate(one[0])}${more}`, depth, [one], () => dayRows(one[1], row))

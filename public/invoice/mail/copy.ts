@@ -17,6 +17,7 @@ import { hasLetterhead } from '../letterhead.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { storeOf, thanks } from './words.ts'
 
+/** The line of the mail that tells the total. An OEM slip has no prices, and no such line. */
 function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
   if (kind === 'oem') return []
   const total = toCents(lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), Number(tax_amount ?? 0)))
@@ -37,6 +38,7 @@ function handoverWords(doc: Doc): string {
 async function emailCopy(doc: Doc): Promise<void> {
   if (!(await hasLetterhead())) return
   const lines = page.LINES
+  /** The document as it is printed. */
   const sheet = rnPaperHtml(doc, lines, page.DIST)
   const { data, error } = await client
     .from('rn_account_contacts')
@@ -44,8 +46,11 @@ async function emailCopy(doc: Doc): Promise<void> {
     .eq('account_id', doc.account_id)
     .order('sort')
   const people = (data ?? []).filter(({ email }) => email?.includes('@'))
+  /** Whether a contact's title is one of the parts department. */
   const isParts = (title: string | null) => /parts/i.test(title ?? '')
+  /** The store's name. */
   const store = storeOf(doc)
+  /** The name of the attached PDF. */
   const name = rnPdfName(`${rnDocTitle(doc)} - ${store}`)
   await rnMailDialog({
     title: `Email a copy to ${store}?`,

@@ -33,6 +33,7 @@ function readTrip({ id, visit_id }: Doc) {
 
 const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
+/** Each document as a page of the order, its lines sorted by part number. */
 const orderPages = (docs: Doc[], lines: Line[]): OrderPage[] =>
   docs.map(doc => ({
     heading: rnDocTitle(doc),
@@ -42,6 +43,7 @@ const orderPages = (docs: Doc[], lines: Line[]): OrderPage[] =>
   }))
 
 async function emailWarehouse(doc: Doc): Promise<void> {
+  /** The answer with the documents of the call that go out together with this one. */
   const trip = await readTrip(doc)
   if (trip.data && !trip.data.some(({ id }) => id === doc.id)) {
     await readAgain(doc)
@@ -59,10 +61,14 @@ async function emailWarehouse(doc: Doc): Promise<void> {
   if (error) return say(`Could not read the lines: ${error.message}`)
   // The warehouse's address may have been entered since the page was loaded.
   if (!page.DIST.warehouse_email) await loadLetterhead(page.ME!.distributor_id!)
+  /** The store's name. */
   const store = storeOf(doc)
+  /** For example "territory 12"; empty if its name isn't known. */
   const territory = page.TERR?.name ? `territory ${page.TERR.name}` : ''
   const numbers = docs.flatMap(({ document_no }) => document_no ?? [])
+  /** The lines that the warehouse has to pull: those with a quantity above 0. */
   const linesToPull = lines.filter(({ qty }) => Number(qty) > 0)
+  /** How much the warehouse has to pull, for example "14 units on 3 lines". */
   const sum = `${counted(
     linesToPull.reduce((units, { qty }) => units + Number(qty), 0),
     'unit',
@@ -81,6 +87,7 @@ async function emailWarehouse(doc: Doc): Promise<void> {
       '',
       ...thanks(),
     )
+  /** The name of the attached PDF. */
   const name = rnPdfName(['Delivery order', store, numbers.join(' ')].filter(Boolean).join(' - '))
   rnMailDialog({
     title: 'Email this order to the warehouse',

@@ -18,6 +18,7 @@ export async function clearSign(doc: Doc): Promise<void> {
     ))
   )
     return
+  /** The change that takes the signature off the document. */
   const ink = doc.signed_on_paper ? { signed_on_paper: false } : { signature: null }
   // oxlint-disable-next-line fieldhand/one-way -- clears the signature that was shown, and no other
   const answer = await client

@@ -5,6 +5,7 @@ import { boxOf } from '../../page/index.ts'
 import { rnKindLabel, money, isHanded } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 
+/** The documents that the window lists. The one that it was opened on comes first. */
 let SIGN_DOCS: CallPaper[] = []
 
 function docRow({ id, kind, document_no, customer_po, lines }: CallPaper, isMain: boolean) {
@@ -25,6 +26,7 @@ export function drawSignDocs({ doc, call }: PaperView): void {
   draw($('signDocs'), html`${SIGN_DOCS.map((one, i) => docRow(one, !i))}`)
 }
 
+/** A document that is ticked in the window, to be signed for. */
 export interface Chosen {
   paper: CallPaper
   /** The purchase order number as it was typed in the window. */

@@ -18,7 +18,9 @@ import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/inde
 import { page } from '../state.ts'
 import { termsOf, totalOf, type Due, type Terms } from './terms.ts'
 
+/** How an independent shop pays: it is billed (`charge`), or pays at once in one of the usual ways. */
 type Choice = 'charge' | PayWay
+/** Each `Choice` with its words. */
 const choices = [['charge', 'Charge to account'], ...Object.entries(PAY_WAYS).map(([way, { word }]) => [way, word])]
 
 const blankHint = 'Leave the amount blank if nothing was handed over.'
@@ -35,6 +37,7 @@ let BEFORE: TakenPayment[] = []
 let OVER: Terms['over'] = []
 /** Says on which check-in sheet a correction of a recorded payment shows. */
 let correctionNote = ''
+/** What is still due on the invoices after earlier payments. */
 const restDue = () => toCents(totOf(DUES, 'rest'))
 
 function totalWords(): string {
@@ -43,6 +46,7 @@ function totalWords(): string {
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
   return `${what} ${money(total)}.${takenBeforeWords(BEFORE, OVER)}${correctionNote}`
 }
+/** How much of what is paid now is for the invoices that are signed for. */
 const shareDue = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const sayHow = (words: Markup | string) => draw($('payHow'), html`${words}`)
 const sayNote = (words: string) => {
@@ -54,6 +58,7 @@ function sayPayRef(): void {
   boxOf('payRef').placeholder = PAY_WAYS[boxOf('payMethod').value as PayWay].hint
 }
 
+/** Shows the boxes for a payment, filled with these values. */
 function openFields(method: string, amount: number | string, reference = ''): void {
   $('payFields').hidden = false
   boxOf('payMethod').value = method
@@ -222,6 +227,7 @@ export const paidBy = (): string | null => PAY_PICK?.choice ?? null
  */
 export function paidNow(ids: Map<string, string>): Signature['payments'] {
   if ($('payWrap').hidden || ($('payFields').hidden && !PAY_PICK)) return []
+  /** How much of the amount is left for the invoices that follow. */
   let left = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
   return DUES.map(({ id, share, taken }, i) => {
     const amount = i === DUES.length - 1 ? left : Math.min(left, share)

@@ -14,6 +14,7 @@ export interface Due {
   taken: Row<'rn_payments'> | null
 }
 
+/** How a store pays, and what it owes on the invoices that it signs for. */
 export interface Terms {
   method: PayMethod
   /** Whether the store pays when the goods are handed over (COD). */
@@ -29,6 +30,7 @@ export interface Terms {
   over: [invoice: string, credit: number][]
 }
 
+/** The sum of all lines of these documents. */
 export const totalOf = (papers: Pick<CallPaper, 'lines'>[]): number =>
   toCents(papers.flatMap(({ lines }) => lines).reduce((sum, { amount }) => sum + Number(amount ?? 0), 0))
 
@@ -41,9 +43,12 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   const isBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
   const before = invoices.flatMap(({ booked }): TakenPayment[] => booked)
   const over: Terms['over'] = []
+  /** Money that was taken on void documents, and hasn't paid for another invoice yet. */
   let left: TakenPayment[] = waiting
   const dues = invoices.map((one): Due => {
+    /** What was paid with the invoice's own payment, which can still be corrected. */
     const own = Number(one.payment?.amount ?? 0)
+    /** What the invoice comes to, less the payments that can't be corrected any more. */
     const total = toCents(totalOf([one]) - totOf(one.booked, 'amount'))
     const { brought, due } = payFromWaiting(toCents(total - own), left)
     before.push(...brought)

@@ -30,7 +30,9 @@ import { agreesToAmount, coverPayment, drawPayment, paidBy, paidNow, payProblem,
  * signature.
  */
 interface Signing {
+  /** The document that the window was opened on, as the store has seen it. */
   paper: PaperView
+  /** The id of the signature. */
   ink_id: string
   /** For each document, the id of the payment that it may get. */
   payment_ids: Map<string, string>
@@ -45,6 +47,7 @@ let box: SignBox
 const CHANGED_WORDS = 'This document changed under you — reloading.'
 const SIGNED = 'Signed. Submit commits it.'
 
+/** The documents that are signed for: those that are ticked in the window. */
 const coveredPapers = () => signDocsChosen().map(({ paper }) => paper)
 
 /**
@@ -55,6 +58,7 @@ async function openSign(): Promise<void> {
   if (!(await hasLetterhead())) return
   const { id } = page.SHOWING!
   const machines = machinesSold()
+  /** A warning if a line has more machines than anybody can have meant. */
   const mistyped = manyMachinesWarning(machines)
   if (mistyped) return say(mistyped)
   if (serialsMissing(machines)) await askSerials(machines)
@@ -76,6 +80,7 @@ async function openSign(): Promise<void> {
     `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
   drawSignDocs(paper)
   drawPayment(paper, coveredPapers())
+  /** What the rep can do about lines without a price. */
   const way =
     doc.visit_id && !doc.again ? " Have the price added to the store's price list, then save the visit again." : ''
   if (!paper.store?.internal_kind && !(await maySignUnpriced(coveredPapers(), way))) return void (SIGNING = null)
@@ -87,6 +92,7 @@ function closeSign(): void {
   SIGNING = null
 }
 
+/** The signature with all that is saved together with it, as it is sent. */
 function signatureOf(
   { ink_id, payment_ids, unansweredPos }: Signing,
   chosen: Chosen[],
@@ -113,6 +119,7 @@ function refusalWords(
   return `${details === 'submit' ? 'Could not submit' : 'Could not save'}: ${message}`
 }
 
+/** What else to tell the rep after a signature was saved: what was not done as expected. */
 function remarksOn({ moved, recorded }: Signed): string {
   return [
     recorded &&
@@ -126,6 +133,7 @@ function remarksOn({ moved, recorded }: Signed): string {
 async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<void> {
   const signing = SIGNING
   if (!signing) return
+  /** The signature from the pad, or the note that the printed copy was signed; null if something is missing. */
   const drawn = box.ink(how)
   if (!drawn) return
   const problem = payProblem()
@@ -170,6 +178,7 @@ async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<voi
       remarks,
     )
   await showPaper(signed.paper)
+  /** What became of adding the signer to the store's people, in words. */
   const added = signed.signer === '' ? `${received_by} is now on this account's parts people.` : signed.signer
   say(
     html`${how === 'pad' ? 'Signed.' : 'Recorded — signed on the printed copy.'} Submit commits it.${added && ` ${added}`}${

@@ -67,6 +67,7 @@ async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Pro
       'ok',
     )
   }
+  /** How many drafts of the call bill the same kind of goods. They are probably duplicates. */
   const copies = others.filter(one => one.status === 'draft' && goodsOf(one) === goodsOf(doc)).length
   const settled = visit === 'complete' ? ' All of this call’s paper is settled — the visit is complete.' : ''
   const origin = copies ? null : originUrl()

@@ -7,6 +7,7 @@ import { isWriteoff, page } from '../state.ts'
 
 type Line = CallPaper['lines'][number]
 
+/** What the document says, as rows of a table. */
 function factsOf(doc: CallPaper): Markup {
   const { lines } = doc
   const sum = (figure: (line: Line) => number) => lines.reduce((total, line) => total + figure(line), 0)
@@ -27,6 +28,7 @@ function factsOf(doc: CallPaper): Markup {
   return html`${rows.map(([what, value]) => html`<tr><th scope="row">${what}</th><td>${value}</td></tr>`)}`
 }
 
+/** Closes the dialog, and answers `confirmSubmit` with the note, or with null if the rep goes back. */
 let resolveNote: (note: string | null) => void = () => {}
 
 /** Opens the dialog. Answers the document's note as it stands there when the rep presses Submit, or null when the rep goes back. */

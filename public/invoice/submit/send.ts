@@ -13,9 +13,11 @@ import { belowZeroQuestion } from './van.ts'
 export async function submit(papers: CallPaper[], { docs, ...signature }: Signature) {
   const shown = page.PAPER!
   const { doc, short, stops } = shown
+  /** Each document, together with what is sent for it. */
   const toSend = papers.map((paper, i) => ({ paper, sent: docs[i]! }))
   const [first] = toSend as [(typeof toSend)[0]]
 
+  /** Asks the rep whether to submit. A note that was typed there is sent, too. Answers false if the rep goes back. */
   async function ask(one: (typeof toSend)[0], question: string): Promise<boolean> {
     const note = await confirmSubmit(one.paper, question)
     if (note === null) return false
@@ -36,6 +38,7 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
   // If this press also signs the documents, they are handed over now. A document that was signed before keeps the time of its handover, if it has
   // one.
   const handed = signature.ink ? { delivered_at: null, delivered_by: null } : doc
+  /** The id under which the handover is kept until there is an answer: that of the signature, or else of the document. */
   const ink = signature.ink?.ink_id ?? doc.ink_id ?? doc.id
   for (;;) {
     const sent = toSend.map(one => one.sent)

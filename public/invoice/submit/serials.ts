@@ -9,7 +9,9 @@ import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
 /** The ids of the documents for which this dialog has opened without a press on its button. It does that once for each document. */
 const SERIAL_ASKED = new Set<string>()
 
+/** How many machines a line sells. */
 const unitsOf = ({ qty }: Line): number => Math.max(0, Math.floor(Number(qty)))
+/** A serial number for each machine of a line; empty where it is missing. */
 const serialsOf = (line: Line): string[] =>
   Array.from({ length: unitsOf(line) }, (_, i) => (line.serials?.[i] ?? '').trim())
 export const serialsMissing = (lines: Line[]): boolean => lines.some(line => serialsOf(line).includes(''))
@@ -32,7 +34,9 @@ function machineRows(line: Line, at: number): Markup {
 
 const boxes = () => [...$('serialRows').querySelectorAll('input')]
 
+/** The lines that the dialog asks about. */
 let machines: Line[] = []
+/** Closes the dialog, and answers `askSerials` whether the numbers were saved. */
 let resolveSaved: (saved: boolean) => void = () => {}
 
 /** Asks for the serial numbers of the machines on these lines. Answers whether they were saved. */

@@ -3,6 +3,7 @@ import type { PaidPerson } from '../paid.ts'
 import type { Account } from '../plan/plan.ts'
 import { plain } from '../workbook/cells.ts'
 
+/** A dealership on the bank's sheet. `key` is the same for all spellings of its name. */
 export interface Dealer {
   key: string
   /** The dealership's name as the sheet first spells it. */
@@ -11,8 +12,10 @@ export interface Dealer {
   n: number
 }
 
+/** One key for all spellings of a dealership's name. */
 export const dealerKey = (spelling: string): string => plain(spelling) || '(none)'
 
+/** The dealerships where these people work, each of them once. */
 export function dealersOf(people: PaidPerson[]): Dealer[] {
   const dealers = new Map<string, Dealer>()
   for (const { dealers: spellings } of people) {
@@ -25,6 +28,7 @@ export function dealersOf(people: PaidPerson[]): Dealer[] {
   return [...dealers.values()].sort((a, b) => a.label.localeCompare(b.label))
 }
 
+/** Car brands as the bank shortens or misspells them. */
 const fullNames: Record<string, string> = {
   chevy: 'chevrolet',
   suburu: 'subaru',
@@ -60,7 +64,7 @@ export function autoMatch(label: string, accounts: Named[]): string | null {
   return only && !others.length ? only.id : null
 }
 
-/** What the rep has chosen for each dealership: an account, `skip` to leave its people out, or nothing. */
+/** What the rep has chosen for each dealership, by its key: an account, `skip` to leave its people out, or nothing. */
 export type DealerChoices = Record<string, string>
 
 /**

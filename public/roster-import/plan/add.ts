@@ -18,7 +18,9 @@ function idOf({ account, person }: PlanEntry): string {
   }
 }
 
+/** The new people as rows for the database. Each comes last on their account. */
 function newRows(entries: PlanEntry[]) {
+  // The place of the last person on each account, by the account's id.
   const lastSort = new Map<string, number>()
   const noteSort = (account: string, sort: number) => lastSort.set(account, Math.max(lastSort.get(account) ?? -1, sort))
   for (const { account_id, sort } of page.ROSTER) noteSort(account_id, sort ?? -1)

@@ -8,6 +8,7 @@ import { fillIn } from './fill.ts'
 import type { PlanEntry } from './plan.ts'
 import { ticked } from './table.ts'
 
+/** How far the import has got. `refused`: how many people this login may not change. */
 interface Written {
   /** The ids of the people who were sent to the database to be added. */
   added: string[]
@@ -53,6 +54,7 @@ async function writeAll(adds: PlanEntry[], fills: PlanEntry[], written: Written)
 
 async function apply(): Promise<void> {
   const territory = page.TERR!
+  // What the rep has ticked, by the entries' keys.
   const tickedBefore = new Map([...ticked('add'), ...ticked('fill')].map(entry => [entry.key, entry]))
   tell('applyMsg', 'Checking the accounts again…', 'busy')
   const before = await readTerritory(territory)

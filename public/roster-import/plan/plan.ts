@@ -6,12 +6,14 @@ import { accountOf, dealerKey, type DealerChoices } from '../dealers/match.ts'
 import type { PaidPerson, PersonData } from '../paid.ts'
 import { nameKey } from '../workbook/cells.ts'
 
+/** What somebody does at a store. */
 export type Kind = 'advisor' | 'technician' | 'parts'
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id' | 'archived_at'>
 
 export const rosterColumns =
   'id, account_id, name, kind, sort, source, account_number, email, phone, dob, address, city, state, postal_code, retired_at'
+/** Somebody on file at an account. `retired_at`: when they were taken off; null while they work there. */
 export type Person = Pick<
   Row<'rn_account_employees'>,
   'id' | 'account_id' | 'name' | 'kind' | 'sort' | 'source' | 'retired_at' | Blank
@@ -31,6 +33,7 @@ export const BLANKS = {
 export type Blank = keyof typeof BLANKS
 const blanks = Object.keys(BLANKS) as Blank[]
 
+/** What would be filled in for a person, by field. */
 type Fills = Partial<Record<Blank, string>>
 
 /**
@@ -42,6 +45,7 @@ export type Act = 'add' | 'fill' | 'none' | 'retired' | 'differs' | 'other' | 'u
 export interface PlanEntry {
   /** The account and the person. It is the same in every new plan. */
   key: string
+  /** The account's id. */
   account: string
   person: PaidPerson
   /** The person on file, if the account has them already; else null. */
@@ -108,6 +112,7 @@ function isOutdone(one: UntickedEntry, all: UntickedEntry[]): boolean {
   return all.some(other => other !== one && isSame(other) && paymentRank(other.person) > paymentRank(one.person))
 }
 
+/** `roster`: the people on file. `choices`: which account each dealership is. `kept`: the rep's own ticks. `kind`: what new people are added as. */
 interface PlanInputs {
   accounts: Account[]
   roster: Person[]
@@ -116,8 +121,10 @@ interface PlanInputs {
   kind: Kind
 }
 
+/** An entry for each account and each person who was paid there. */
 export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, kind }: PlanInputs): PlanEntry[] {
   const rosterOf = grouped(roster, ({ account_id }) => account_id)
+  // The entries by their keys.
   const found = new Map<string, UntickedEntry>()
   for (const person of people) {
     for (const label of person.dealers) {
@@ -133,6 +140,7 @@ export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, 
   const entriesOf = grouped([...found.values()], ({ account }) => account)
   return [...found.values()].map(entry => {
     const act = isWritten(entry) && isOutdone(entry, entriesOf.get(entry.account)!) ? 'other' : entry.act
+    // What the rep has chosen for this entry in an earlier plan.
     const choice = kept.get(entry.key)
     return { ...entry, act, on: isWritten({ act }) && (choice?.on ?? true), kind: choice?.kind ?? kind }
   })

@@ -63,8 +63,10 @@ function accountRows(name: string, entries: PlanEntry[]): Markup {
   </tbody>`
 }
 
+/** The ticked entries with which the import would do this. */
 export const ticked = (act: Act): PlanEntry[] => page.PLAN.filter(entry => entry.on && entry.act === act)
 
+/** How many people wait until the rep chooses an account for their dealership. */
 function countUnplaced(): number {
   const open = page.DEALERS.filter(dealer => !accountOf(dealer, page.MAP, page.ACCTS))
   return open.reduce((sum, { n }) => sum + n, 0)
@@ -104,8 +106,10 @@ function drawPlan(): void {
   $('changes').hidden = false
 }
 
+/** Notes that an entry was ticked or unticked, or what a new person is added as. */
 function onChoice({ target }: Event): void {
   const box = target as HTMLInputElement
+  // One of the two is set, to the entry's key: `on` for a tick, `kind` for what the person is added as.
   const { on, kind } = box.dataset
   const entry = page.PLAN.find(({ key }) => key === (on ?? kind))
   if (!entry) return

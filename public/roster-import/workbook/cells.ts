@@ -37,6 +37,7 @@ export function dateOf(cell: Cell | undefined, thisYear: number): string | null 
   return rnIsRealDate(date) && year >= 1900 && year <= 2100 ? date : null
 }
 
+/** The date in a cell, which may be one that the calendar doesn't have. */
 function readDate(cell: Cell | undefined, thisYear: number): string | null {
   if (cell instanceof Date) return Number.isNaN(cell.getTime()) ? null : cell.toISOString().slice(0, 10)
   if (typeof cell === 'number') return cell >= 1 && cell <= 80_000 ? ofSerial(Math.floor(cell)) : null

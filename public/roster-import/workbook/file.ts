@@ -18,6 +18,7 @@ const lockedWords = (name: string): Markup => html`
   </ol>
   <p>The copy without a password still holds the bank's payout details, so delete it once it has been brought in, and do not email it. A sheet that is only protected from editing reads as it is.</p>`
 
+/** Answers the workbook's tabs, or else the message that says why it can't be used. */
 async function tabsOf(file: File): Promise<Tab[] | Markup | string> {
   try {
     const { SheetNames, Sheets } = await openWorkbook(file, withCellTexts)

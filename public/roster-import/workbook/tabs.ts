@@ -41,8 +41,10 @@ const keyOf = (heading: Cell | undefined): string =>
     .replace(/[^a-z0-9#]+/g, ' ')
     .trim()
 
+/** Whether this is the heading of social security or tax numbers. */
 const isSecret = (heading: Cell | undefined) => /\b(ssn|social|tin|tax|ein|itin)\b/.test(keyOf(heading))
 
+/** In which column each field is, if this row has the headings. */
 function columnsOf(row: Cell[]): Map<Field, number> {
   const columns = new Map<Field, number>()
   for (const [column, heading] of row.entries()) {
@@ -52,6 +54,7 @@ function columnsOf(row: Cell[]): Map<Field, number> {
   return columns
 }
 
+/** Whether a row with these columns is the one with the headings. */
 const isHeader = (columns: Map<Field, number>) => columns.has('name') && (columns.has('acct') || columns.has('dealer'))
 
 function kindOf(columns: Map<Field, number>): Tab['kind'] {

@@ -13,9 +13,11 @@ export let RN_WEEK_END_ERROR: string | null = 'not read yet'
 
 const twoDigits = (n: number) => String(n).padStart(2, '0')
 
+/** The local day of a date: 2026-03-06. */
 export const rnIsoOf = (date: Date): string =>
   `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
 
+/** The local day of a moment: 2026-03-06. Without `instant`, that is today. */
 export const rnToday = (instant: Date | string | number = rnTrueNow()): string => rnIsoOf(new Date(instant))
 
 /** Midday of a day, as a moment to calculate with: at midday, the hour that daylight saving adds or takes can't lead to another day. */
@@ -33,8 +35,10 @@ export const rnDayAfter = (date: string): string => rnAddDays(date, 1)
 export const rnIsRealDate = (date: string | null | undefined): boolean =>
   !!date && /^\d{4}-\d\d-\d\d$/.test(date) && rnIsoOf(rnMidday(date)) === date
 
+/** A weekday as the settings may have it: 0 for Sunday, blank for none. */
 type Day = number | string | null | undefined
 
+/** Notes the weekday that closes the week. If `day` is no weekday, the one known before stays. `error`: why it could not be read. */
 function storeWeekEnd(day: Day, error: string | null = null): number {
   const n = day === null || day === undefined || day === '' ? NaN : Number(day)
   if (n >= 0 && n <= 6) RN_WEEK_END = n
@@ -51,6 +55,7 @@ export function rnSetWeekEnd(day: Day, error: string | null = null): number {
   return storeWeekEnd(day, error)
 }
 
+/** Reads the weekday that closes the distributor's weeks, and answers it: 0 for Sunday. */
 export async function rnLoadWeekEnd(
   client: Client | null | undefined,
   distributorId: string | null | undefined,
@@ -69,6 +74,7 @@ export async function rnLoadWeekEnd(
   }
 }
 
+/** The weekday that closes the week, 0 for Sunday. */
 export const rnWeekEndsOn = (): number => RN_WEEK_END
 export const rnWeekEndName = (): string => RN_DAYS[RN_WEEK_END]!
 
@@ -81,6 +87,7 @@ const bookedWithin = (date: string, daysBack: number): string => {
   return rnAddDays(date, since <= daysBack ? -since : 7 - since)
 }
 
+/** Whether a week of the distributor ends on this day. It has nothing to do with Saturday and Sunday. */
 export const rnIsWeekEnd = (date: string | null | undefined): boolean => !!date && sinceWeekEnd(date) === 0
 
 /** Moves a typed date to the nearest day on which a week ends. A text that is no date comes back as it is. */
@@ -90,7 +97,7 @@ export const rnSnapWeekEnd = (date: string): string =>
 /** How many days after a week's end still belong to that week. */
 const LATE = 2
 
-/** The week that work of this day is booked under. */
+/** The week that work of this day is booked under, named by its last day. */
 export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, LATE)
 
 /** The weekdays that still belong to the week before them, if weeks end on `weekEndsOn`. */
@@ -106,6 +113,7 @@ export function rnNextWeekEnd(today = rnToday()): string {
   return end > today ? end : rnAddDays(end, 7)
 }
 
+/** The latest day on which a week ended: `from` itself, or one of the six days before it. */
 export const rnLastWeekEnd = (from = rnToday()): string => bookedWithin(from, 6)
 
 /** The week that the check-in sheet opens on. */

@@ -6,6 +6,7 @@ import type { CheckinPeriod } from './periods.ts'
 /** Weeks, oldest first. `before`: the last week that was turned in before them. What counts in that week doesn't count in these. */
 export type Weeks = Pick<CheckinPeriod, 'list'> & Partial<Pick<CheckinPeriod, 'start' | 'startKnown' | 'before'>>
 
+/** The earliest `week_ending` that counts in these weeks. */
 const firstDay = ({ list, start, startKnown }: Weeks): string => (startKnown ? start! : rnAddDays(list[0]!, -3))
 
 /** The first and the last day that may stand as `week_ending` on something that counts in these weeks. */
@@ -17,6 +18,7 @@ export const filedWithin = (weeks: Weeks): [from: string, to: string] => [
 /** Whether something that is filed under `filed` counts in this week or an earlier one. */
 export const isFiledBy = (filed: string, week: string): boolean => filed <= rnAddDays(week, 3)
 
+/** The week in which something counts that is filed under `filed`. Undefined if it is none of these weeks. */
 export function weekOf(weeks: Weeks, filed: string): string | undefined {
   if (filed < firstDay(weeks) || (weeks.before && isFiledBy(filed, weeks.before))) return undefined
   return weeks.list.find(week => isFiledBy(filed, week))

@@ -2,6 +2,7 @@
 import { rnFetchAll, type Client } from '../../data/index.ts'
 import { rnAddDays, rnDayAfter, rnIsRealDate, rnSnapWeekEnd } from './dates.ts'
 
+/** A territory's check-in sheet. `submitted_at`: when it was turned in; null since it was reopened. */
 interface SubmittedSheet {
   territory_id: string
   week_ending: string
@@ -11,6 +12,7 @@ interface SubmittedSheet {
   covers_since: string | null
 }
 
+/** The weeks of one check-in sheet. */
 export interface CheckinPeriod {
   /** The week ending that closes the period. While the period is open, this is the week ending that the caller has asked about. */
   end: string
@@ -38,6 +40,7 @@ let reopened: SubmittedSheet[] = []
 /** Why the sheets could not be read. Without them every period looks open, so nothing may be closed then. */
 export let RN_SHEETS_ERROR: string | null = null
 
+/** Reads the check-in sheets and the days on which pay periods began. Answers the sheets that are turned in. */
 export async function rnLoadPeriods(
   client: Client | null | undefined,
   distributorId: string | null | undefined,
@@ -88,11 +91,14 @@ const turnedInDays = (territoryId?: string | null): string[] =>
 const firstDayOf = (territoryId?: string | null): string | undefined =>
   RN_PERIODS_BEGAN ?? (territoryId ? periodStarts.get(territoryId) : [...periodStarts.values()].sort()[0])
 
+/** The pay period that a week belongs to. Without `territoryId`, a period ends wherever any territory has turned in a sheet. */
 export function rnPeriodFor(weekEnding: string, territoryId?: string | null): CheckinPeriod {
   const oneWeek = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
   // An address may hold something that is no date, and counting the weeks before that would never end.
   if (!rnIsRealDate(weekEnding)) return { end: weekEnding, open: true, ...oneWeek }
+  /** The last days of the sheets that were turned in, the earliest first. */
   const turnedIn = turnedInDays(territoryId)
+  /** The end of the sheet with which the week was turned in; undefined while the week is open. */
   const closingDay = turnedIn.find(day => day >= weekEnding)
   const end = closingDay ?? weekEnding
   const open = !closingDay
@@ -122,6 +128,7 @@ function periodAsTurnedIn(week: string, territory: string): SheetPeriod {
   const period = rnPeriodFor(week, territory)
   if (week < period.start) return { ...period, start: week, end: week, weeks: 1, list: [week], startKnown: false }
   const { end, start } = period
+  /** The first day that the period's sheet was turned in for. */
   const since = RN_SHEETS?.find(sheet => sheet.territory_id === territory && sheet.week_ending === end)?.covers_since
   // A week between `since` and `end` can be turned in by itself, and takes along the open weeks before it.
   if (!since || since === start || (week >= since && week < end)) return period

@@ -3,7 +3,9 @@ import type { Row } from '../../data/index.ts'
 import { rnAddDays, rnIsoOf, rnMidday, rnToday } from './dates.ts'
 import { usDay } from '../figures.ts'
 
+/** A notice on the calendar. */
 type Event = Row<'rn_calendar_events'>
+/** How often a notice is repeated, and until when. */
 type Repeating = Pick<Event, 'repeat' | 'repeat_until'>
 
 export const RN_REPEAT_WORDS: Record<string, string> = {
@@ -12,6 +14,7 @@ export const RN_REPEAT_WORDS: Record<string, string> = {
   monthly: 'every month',
 }
 
+/** How a notice repeats, in words: “every 2 weeks until 3/6/2026”. Empty if it doesn't. */
 export function rnRepeatWords(notice: Repeating | null | undefined): string {
   if (!notice?.repeat) return ''
   return `${RN_REPEAT_WORDS[notice.repeat]}${notice.repeat_until ? ` until ${usDay(notice.repeat_until)}` : ''}`
@@ -45,6 +48,7 @@ export function rnNoticeCovers(notice: Pick<Event, 'from_date' | 'to_date'> & Re
   )
 }
 
+/** A sales manager's name, and the ids of their territories. */
 export interface ManagerGroup {
   name: string
   ids: string[]

@@ -1,6 +1,7 @@
 // Checks whether a call's date and its week ending fit together, and proposes the right ones if not: people often mistype the year.
 import { rnAddDays, rnIsRealDate, rnIsWeekEnd, rnMidday, rnToday } from './dates.ts'
 
+/** What is wrong with a call's date and week (`why`), and the right ones; null where nobody can tell. `options`: two ways to put it right. */
 export interface VisitDateVerdict {
   date: string | null
   week_ending: string | null
@@ -13,6 +14,7 @@ type Day = string | null | undefined
 const daysBetween = (from: string, to: string) =>
   Math.round((rnMidday(to).getTime() - rnMidday(from).getTime()) / 86_400_000)
 
+/** Whether the day of a call and its week ending are near enough to belong together. */
 const fits = (date: string, weekEnding: string) => {
   const days = daysBetween(date, weekEnding)
   return days >= -14 && days <= 60
@@ -28,10 +30,12 @@ export function rnVisitDateCheck(date: Day, weekEnding: Day, today: string = rnT
   if (inRange(date) && (!weekEnding || (inRange(weekEnding) && fits(date, weekEnding)))) return null
 
   const year = Number((weekEnding ?? '').slice(0, 4))
+  /** The call's date with another year, so that it fits its week. */
   const rightDate = inRange(weekEnding)
     ? [year, year - 1, year + 1].map(y => withYear(date, y)).find(day => inRange(day) && fits(day, weekEnding))
     : undefined
   const visitYear = Number(date.slice(0, 4))
+  /** The week ending with another year, so that it fits the call's date. */
   const rightWeek =
     weekEnding && inRange(date)
       ? [visitYear, visitYear + 1, visitYear - 1]

@@ -44,6 +44,7 @@ export const askPasswordNoted = (): Promise<boolean> =>
     isCostly: true,
   })
 
+/** Whether a new password may disappear from the screen. If one still shows, the person is asked whether they have noted it. */
 export const mayHidePassword = (areaId: string): true | Promise<boolean> =>
   !$(areaId).querySelector('[data-copy]')?.checkVisibility() || askPasswordNoted()
 

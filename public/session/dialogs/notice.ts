@@ -6,6 +6,7 @@ import { openDialog } from './overlay.ts'
 import { rnToday } from '../dates/dates.ts'
 import { daysFrom, RN_REPEAT_WORDS, rnRepeatWords, type ManagerGroup } from '../dates/repeats.ts'
 
+/** A notice on the reps' calendars. `territory_ids`: null if it is for every territory. */
 export type Notice = Pick<
   Row<'rn_calendar_events'>,
   'id' | 'title' | 'note' | 'from_date' | 'to_date' | 'territory_ids' | 'repeat' | 'repeat_until'
@@ -15,6 +16,7 @@ export interface NoticeOptions {
   distributorId: string
   /** The territories to offer. */
   terrs: { id: string; name: string }[]
+  /** Sales managers with their territories. Each gets a button that ticks these. */
   groups?: ManagerGroup[]
   /** The notice to change; without it a new one is made. */
   notice?: Notice | null
@@ -56,6 +58,7 @@ const namesOf = (terrs: NoticeOptions['terrs'], ids: string[]) =>
     .map(({ name }) => name)
     .join(', ')
 
+/** The boxes for the notice's words and days. */
 const fields = ({ notice, date }: NoticeOptions): Markup => html`<div class="fields">
   <label class="f wide">Notice <input name="title" value="${notice?.title}" placeholder="what the reps should see on the day"></label>
   <label class="f">First day <input name="from" type="date" value="${notice?.from_date ?? date ?? rnToday()}"></label>
@@ -70,6 +73,7 @@ const fields = ({ notice, date }: NoticeOptions): Markup => html`<div class="fie
   <p class="sub wide" data-repeats>The same days come round again; editing or removing this notice does the whole series.</p>
 </div>`
 
+/** The boxes to tick for the territories that the notice is for. */
 function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Markup {
   const ticked = notice?.territory_ids ?? (mine ? terrs.map(({ id }) => id) : [])
   const tick = (words: string, value: string, on: boolean, name = 'terr') =>
@@ -91,6 +95,7 @@ function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Marku
     </div>`
 }
 
+/** Opens the dialog for a notice, and answers what became of the notice. */
 export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<NoticeResult> {
   const options = { ...given, terrs: given.terrs.toSorted((one, other) => one.name.localeCompare(other.name)) }
   const { notice, mine = false, groups = [] } = options

@@ -12,6 +12,7 @@ interface Frame<Result> {
 }
 
 export interface Dialog<Result> {
+  /** The `dialog` element, and the box in it with all that the dialog shows. */
   overlay: HTMLElement
   box: HTMLElement
   /** The result if the dialog is closed now. */

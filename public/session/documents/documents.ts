@@ -2,6 +2,7 @@
 
 import { rnFetchAll, type Client } from '../../data/index.ts'
 
+/** The fields that tell how far a document has come. */
 export interface DocumentState {
   status?: string | null
   voided_at?: string | null
@@ -22,6 +23,7 @@ export const rnKindLabel = (kind: Kind): string =>
 export const rnKindWord = (kind: Kind): string =>
   kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'credit memo' : 'invoice'
 
+/** What a document's name is made of. */
 interface Numbered {
   kind?: Kind
   document_no?: string | null
@@ -59,8 +61,11 @@ export const rnInternalRead = (client: Client) =>
     'account_id',
   )
 
+/** The labels for all kinds of such accounts, with the older ones. */
 const internalLabels: Record<string, string> = { ...RN_INTERNAL, equipment: 'Equipment', promo: 'Promo' }
 
+/** What an account that a territory keeps for itself is called by its kind, such as “Throw-away”. Empty for a store. */
 export const rnInternalLabel = (kind: Kind): string =>
   kind && Object.hasOwn(internalLabels, kind) ? internalLabels[kind]! : ''
+/** The name for a territory's own account: “North Throw-away”. */
 export const rnInternalName = (territoryName: string, kind: string): string => `${territoryName} ${RN_INTERNAL[kind]}`

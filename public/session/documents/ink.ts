@@ -14,6 +14,7 @@ const repeatCodes = [
 /** Packs bytes with DEFLATE's fixed codes. Only runs of the same byte are shortened. */
 function pack(bytes: Uint8Array): number[] {
   const packed: number[] = []
+  /** How many bits are packed so far. */
   let bits = 0
   const put = (bit: number) => {
     if (bits % 8 === 0) packed.push(0)
@@ -28,6 +29,7 @@ function pack(bytes: Uint8Array): number[] {
     for (let i = 0; i < size; i++) put((value >> i) & 1)
   }
   const putByte = (byte: number) => (byte < 144 ? putCode(48 + byte, 8) : putCode(256 + byte, 9))
+  /** Repeats the last byte up to so many times. Answers how often it was repeated, because one code has a limit. */
   const putRepeat = (times: number) => {
     const nth = repeatCodes.findLastIndex(([from]) => from <= times)
     const [from, size] = repeatCodes[nth]!
@@ -54,6 +56,7 @@ function pack(bytes: Uint8Array): number[] {
   return packed
 }
 
+/** The checksum of a section of the PNG file. */
 function crcOf(bytes: number[]): number {
   let crc = -1
   for (const byte of bytes) {
@@ -64,11 +67,13 @@ function crcOf(bytes: number[]): number {
 }
 
 const fourBytes = (value: number) => [24, 16, 8, 0].map(by => (value >>> by) & 255)
+/** A section of the PNG file, with its length before it and its checksum behind it. */
 const chunk = (name: string, bytes: number[]) => {
   const named = [...Array.from(name, sign => sign.charCodeAt(0)), ...bytes]
   return [...fourBytes(bytes.length), ...named, ...fourBytes(crcOf(named))]
 }
 
+/** The checksum that stands behind the packed data (Adler-32). */
 function checksumOf(bytes: Uint8Array): number {
   let [a, b] = [1, 0]
   for (const byte of bytes) {
@@ -80,6 +85,7 @@ function checksumOf(bytes: Uint8Array): number {
 
 /** Makes the image, as a data address. `opacity`: how much ink is on each point, row by row, from 0 to 255. */
 export function inkImage(opacity: ArrayLike<number>, width: number, height: number): string {
+  /** How many bytes a row of the image takes: one at its start, then one for every four points. */
   const row = 1 + Math.ceil(width / 4)
   const bytes = new Uint8Array(row * height)
   for (let i = 0; i < width * height; i++) {

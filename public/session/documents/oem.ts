@@ -3,6 +3,7 @@ import { forIds, isLive, rnFetchAll, type Client, type ReadResult, type Row } fr
 import { grouped } from '../../theme/index.ts'
 import { sum } from '../figures.ts'
 
+/** What a part costs on a price list from one day on (`effective_from`). */
 export type Price = Pick<
   Row<'rn_dated_prices'>,
   'price_list_id' | 'product_id' | 'price' | 'incentive' | 'effective_from'
@@ -13,6 +14,7 @@ type SlipLine = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'product_id' | 'par
 
 const priceKey = (list: string | null | undefined, product: string | null | undefined): string => `${list}|${product}`
 
+/** All that slips are priced by. */
 export interface Prices {
   /** The price list of each account that got a slip, if it has one. */
   oemList: Map<string, string>
@@ -62,6 +64,7 @@ export function slipValue(
   }
 }
 
+/** Reads which price list each of these accounts has. */
 const listsOf = (client: Client, accounts: string[]) =>
   forIds(accounts, some =>
     rnFetchAll(
@@ -111,6 +114,10 @@ async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
   return new Set(lists.filter((_, i) => answers[i]!.data?.length === 0))
 }
 
+/**
+ * Reads all that these slips are priced by. `lists`: the price list of each account, if the caller has read them. `isWhole`: nothing is a device's
+ * copy.
+ */
 export async function readPrices(
   client: Client,
   slips: Slip[],
@@ -121,12 +128,16 @@ export async function readPrices(
     lists ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
     readingLines,
   ])
+  /** The ids of these slips: the lines that are being read may also belong to other slips. */
   const onSlips = new Set(slips.map(({ id }) => id))
   const firstDay = slips.map(({ doc_date }) => doc_date).sort()[0] ?? ''
+  /** The ids of the parts on these slips. */
   const products = lines.data.flatMap(({ invoice_id, product_id }) =>
     onSlips.has(invoice_id) && product_id ? product_id : [],
   )
+  /** The price list of each account, by the account's id. */
   const listOf = new Map(settings.data.map(({ account_id, price_list_id }) => [account_id, price_list_id]))
+  /** The parts' prices, each with the day from which it counts. */
   const dated = await pricesOf(client, unique([...listOf.values()]), unique(products), firstDay)
   const prices = dated.data.sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
   const listsWithPrices = new Set(prices.map(({ price_list_id }) => price_list_id))

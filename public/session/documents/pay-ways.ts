@@ -34,6 +34,7 @@ export const spokenWay = (way: string): string => PAY_WAYS[way as PayWay]?.spoke
 export const payOptions = (): Markup =>
   html`${Object.entries(PAY_WAYS).map(([way, { word }]) => html`<option value="${way}">${word}</option>`)}`
 
+/** How an account pays by the payment terms in its settings, such as COD. All other terms mean within 30 days. */
 const methodOfTerms = new Map<string, PayMethod>([
   ['COD', 'check'],
   ...Object.entries(PAY_WAYS).map(([way, { word }]) => [word.toUpperCase(), way as PayWay] as const),

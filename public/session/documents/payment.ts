@@ -21,11 +21,13 @@ export interface PaymentOptions {
   from?: string
 }
 
+/** The payment that was recorded. `how`: the way to pay. */
 export interface PaymentResult {
   amount: number
   how: PayWay
   ref: string
   week: string
+  /** What the money is for, as it was typed. */
   applied: string
 }
 
@@ -67,6 +69,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
   const { accountId, distributorId, territoryId, receivedBy } = options
   const week = options.week || rnBookedWeek()
   const earlierId = rnUnansweredPayment(accountId)
+  /** The id under which the next payment is recorded. */
   let id = earlierId ?? crypto.randomUUID()
   const dialog = openDialog<PaymentResult | null>('rnRoa', {
     title: 'Payment on account',
@@ -82,6 +85,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     part('applied'),
   ]
 
+  /** Labels the box for the reference by the chosen way to pay, for instance “Check number”. */
   function nameReference(): void {
     const { label, hint } = PAY_WAYS[method.value as PayWay]
     reference.previousElementSibling!.textContent = label

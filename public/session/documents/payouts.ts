@@ -32,8 +32,10 @@ export interface SheetPayout {
   filed: string
   /** The week in which the payout was paid. */
   paid_week: string
+  /** The amount, in dollars. */
   paid: number
   method: string | null
+  /** “Spiff”, “Rebate”, or the name of a maker of OEM parts. */
   payout_type: string | null
   /** The id of the turned-in sheet on which the rep claims this cash back; null if it is on none yet. */
   claimed_on: string | null

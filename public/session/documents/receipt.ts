@@ -5,6 +5,7 @@ import { timeLimit, type Dialog } from '../dialogs/overlay.ts'
 import { usDay } from '../figures.ts'
 import type { PaymentOptions, PaymentResult } from './payment.ts'
 
+/** The function that draws a printed document. Pages that can print have it on the window. */
 type PaperHtml = NonNullable<typeof window.rnPaperHtml>
 
 /**
@@ -33,6 +34,7 @@ export async function giveReceipt(
         .maybeSingle(),
     ]),
   )
+  /** The error, if something that belongs on the receipt could not be read. */
   const unread = account.error ?? distributor.error ?? letterhead.error
   if (unread) {
     const again = () => void giveReceipt(dialog, paper, client, payment, options, early)
@@ -62,9 +64,11 @@ export async function giveReceipt(
   })
 }
 
+/** Fills the dialog with the receipt, or with what went wrong, and with a button that calls `act`. */
 function showReceipt(
   { box, part, close, result }: Dialog<PaymentResult | null>,
   content: Markup,
+  /** What to say of an earlier try to record the payment; empty if there was none. */
   early: string,
   buttonText: string,
   act: () => void,

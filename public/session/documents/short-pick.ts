@@ -25,10 +25,12 @@ type Line = Pick<
   'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'qty_back'
 >
 
-/** A line as it stands now. `asked`: the quantity that was ordered. `before`: the one that the line had when the dialog opened. */
+/** A line as it stands now. */
 interface PickLine {
   line: Line
+  /** The quantity that was ordered. */
   asked: number
+  /** The quantity that the line had when the dialog opened. */
   before: number
   qty: number
   note: string | null
@@ -69,11 +71,13 @@ function outcome(lines: PickLine[]): ShortPick {
   }
 }
 
+/** What columns are called in the message that somebody else has changed them. */
 const fieldNames: Record<string, string> = { qty: 'Going', qty_back: 'what comes back' }
 const sayValue: SayValue = (field, stands) => sayValueNow(fieldNames[field] ?? 'the reason', stands)
 
 /** How many pieces of a line come back to the warehouse. Pieces that were never packed are still there, and don't count. */
 function backOf({ qty: before, back }: PickLine, qty: number, comesBack: boolean): number | null {
+  /** How many more pieces come back than was recorded before; below 0 if fewer do. */
   const more = comesBack || qty > before ? before - qty : 0
   return Math.max(0, (back ?? 0) + more) || null
 }
@@ -134,6 +138,7 @@ export async function rnShortPick(
   const { box, part, say } = dialog
   const boxes = [...box.querySelectorAll<HTMLInputElement>('input.mini')]
 
+  /** What became of the goods that the store doesn't get: `back` to the warehouse, `never` packed, or undefined if nobody has said it. */
   const missingGoods = () => box.querySelector<HTMLInputElement>('[name=left]:checked')?.value
 
   /** Saves a line. Answers why that failed, or null. */

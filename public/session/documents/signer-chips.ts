@@ -1,10 +1,12 @@
 // Buttons under the box for the signer's name: one for each person of the store's parts department.
 import { draw, html } from '../../theme/index.ts'
 
+/** The buttons below one box: the names that they offer, and the function that draws them again. */
 interface Chips {
   names: string[]
   redraw: () => void
 }
+/** For each element with such buttons, what belongs to them. */
 const wired = new WeakMap<HTMLElement, Chips>()
 
 /** Draws the names as buttons that fill the box. Once somebody types in the box, only names that match are left. */

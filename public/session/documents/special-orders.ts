@@ -29,6 +29,7 @@ export interface SpecialOrderRequest {
   visit_id?: string | null
 }
 
+/** A special order that waits for approval, or is approved and hasn't been filled. */
 export type OpenOrder = Pick<Order, 'id' | 'part_no' | 'qty' | 'status' | 'visit_id' | 'requested_at'>
 
 export interface SpecialOrderAnswer {
@@ -63,6 +64,7 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   const { distributor_id, account_id, requested_by } = request
   const visit_id = request.visit_id || null
   const part_no = request.part_no.trim()
+  /** The store's open special orders. */
   const open = await client
     .from('rn_special_orders')
     .select('id, part_no, qty, status, visit_id, requested_at')
@@ -107,8 +109,10 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   return error ? { ok: false, error: error.message } : { ok: true, row, product }
 }
 
+/** What columns are called in the message that somebody else has changed them. */
 const labels: Record<string, string> = { qty: 'How many', needed_by: 'Needed by', note: 'The note' }
 
+/** What became of the request in the dialog; null if it was left as it is. */
 export type EditedOrder = { saved: Pick<Order, 'qty' | 'needed_by' | 'note'> } | { withdrawn: true } | null
 
 type WaitingRequest = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>
@@ -162,6 +166,7 @@ export function rnEditSpecialOrder(
     )
   }
 
+  /** Whether “Withdraw request” was pressed once. The second press withdraws the request. */
   let isConfirming = false
   async function withdraw(): Promise<void> {
     if (!isConfirming) {

@@ -1,5 +1,6 @@
 // Commas in number boxes. Browsers drop them silently, and 12,50 would be 1250. Here a comma is a decimal point wherever it can be one.
 
+/** Whether this is a box for a number, with the browser's own keys or with our keypad. */
 const isFigure = (target: unknown): target is HTMLInputElement =>
   target instanceof HTMLInputElement && (target.type === 'number' || target.dataset.rnKeypad !== undefined)
 
@@ -9,6 +10,7 @@ const withPoint = (text: string): string => {
   return figure.includes(',') ? figure.replaceAll('.', '').replace(',', '.') : figure
 }
 
+/** Types or deletes as a person would, so that the page gets the same events. */
 const typeCommand = (command: 'insertText' | 'delete', text?: string) => document.execCommand(command, false, text)
 
 /** Types a figure with a point. Answers false if the box reads no point: in some languages it reads a comma by itself. */

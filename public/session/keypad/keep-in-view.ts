@@ -4,10 +4,12 @@ import { scrollAround, scrollersOf } from '../../theme/index.ts'
 /** Bars that cover the foot of a page: totals, and the floating buttons of a card that fills the screen. */
 const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHide'
 
+/** Whether a part of the page stays in its place when the page scrolls. */
 const isPinned = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)
 
 /** Whether a heading moves along with its rows. It does in a list that shows whole, because that list doesn't scroll by itself. */
 function scrollsWithRows(heading: Element): boolean {
+  /** The element around the table that scrolls, if there is one. */
   let list = heading.closest('table')?.parentElement
   while (list && list !== document.body && getComputedStyle(list).overflowY === 'visible') list = list.parentElement
   return !!list && list !== document.body && list.scrollHeight <= list.clientHeight
@@ -16,7 +18,9 @@ function scrollsWithRows(heading: Element): boolean {
 /** Between which heights of the window the box can be seen. */
 function clearZone(box: Element): { roof: number; floor: number } {
   const { left, right } = box.getBoundingClientRect()
+  /** The height of our number keypad, or 0 if it is closed. */
   const keypad = parseFloat(document.documentElement.style.getPropertyValue('--rn-keypad-h')) || 0
+  /** The bars at the foot of the window that can cover this box. */
   const bars = [...document.querySelectorAll(RN_PINNED)].filter(bar => {
     const place = bar.getBoundingClientRect()
     const beside = place.right <= left || place.left >= right
@@ -47,6 +51,7 @@ export function rnKeepInView(box: Element | null | undefined): void {
 
   const { roof, floor } = clearZone(box)
   const { top, bottom } = place()
+  /** How far the page has to scroll until the next rows show, too. */
   const ahead = bottom + roomForNext - floor
   // If there is no room for the next rows, at least the box's own row shows.
   const room = Math.max((row ?? box).getBoundingClientRect().top - roof, bottom - floor)

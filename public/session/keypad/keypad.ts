@@ -5,6 +5,7 @@ import { rnKeepInView } from './keep-in-view.ts'
 import css from './keypad.css?inline'
 import { ERASE, SIGN, typeKey } from './keys.ts'
 
+/** Under this key the device notes `on` or `off`, if somebody has chosen. Otherwise touch screens get the keypad. */
 const RN_KEYPAD_KEY = 'rn.keypad'
 /**
  * For how many milliseconds the keypad stays after its box has lost the focus. A tap on a button takes the focus as it begins. If the keypad went at
@@ -12,6 +13,7 @@ const RN_KEYPAD_KEY = 'rn.keypad'
  */
 const HIDE_HOLD = 350
 
+/** The keys, row by row, each with the words on it if they differ. */
 const keys: [key: string, shown?: string][] = [
   ['7'],
   ['8'],
@@ -31,6 +33,7 @@ const keys: [key: string, shown?: string][] = [
   ['Done'],
 ]
 
+/** The keypad's element, made when a box first needs it. */
 let pad: HTMLElement | null = null
 /** The box that the keys type into; null as soon as the keypad begins to close. */
 let currentBox: HTMLInputElement | null = null
@@ -39,9 +42,11 @@ let startsNumber = false
 /** The value of the box when the keypad opened, or when the page last got a `change` event. */
 let committedValue = ''
 /**
- * The text that the next key adds to: what was typed, even if the page shows something else in the box. After a `change` event it is what the box shows.
+ * The text that the next key adds to: what was typed, even if the page shows something else in the box. After a `change` event it is what the box
+ * shows.
  */
 let typedText = ''
+/** Runs while the keypad stays for a moment although its box has lost the focus. */
 let hideTimer: number | undefined
 /** When a key that moves the focus was last pressed. */
 let navKeyAt = -Infinity
@@ -51,6 +56,7 @@ function rnKeypadWanted(): boolean {
   return wish ? wish === 'on' : matchMedia('(pointer: coarse)').matches
 }
 
+/** Gives our keypad to the number boxes under `root`, in place of the device's keyboard. Answers how many there are. */
 function claim(root?: ParentNode | null, selector = 'input.num'): number {
   if (!rnKeypadWanted()) return 0
   const boxes = (root ?? document).querySelectorAll<HTMLInputElement>(selector)
@@ -64,6 +70,7 @@ function claim(root?: ParentNode | null, selector = 'input.num'): number {
   return boxes.length
 }
 
+/** Whether this is a box that has our keypad. */
 const isClaimed = (target: unknown): target is HTMLInputElement =>
   target instanceof HTMLInputElement && target.dataset.rnKeypad !== undefined
 
@@ -87,6 +94,7 @@ function makePad(): HTMLElement {
   return made
 }
 
+/** Adds room below the page, as high as the keypad, so that its end can be scrolled into view. */
 function makeRoom(): void {
   const height = `${pad!.offsetHeight}px`
   document.body.style.paddingBottom = height
@@ -109,6 +117,7 @@ function show(box: HTMLInputElement): void {
   }, 40)
 }
 
+/** Closes the keypad. `later`: it stays for the time of `HIDE_HOLD`. */
 function hide(later = false): void {
   clearTimeout(hideTimer)
   hideTimer = undefined
@@ -137,6 +146,7 @@ function commit(): void {
 const keydown = (key: string): boolean =>
   !!currentBox?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
 
+/** The next box that has the keypad, on the page or in the same dialog. */
 function nextOf(box: HTMLInputElement): HTMLInputElement | undefined {
   const boxes = [...document.querySelectorAll<HTMLInputElement>('[data-rn-keypad]:enabled')].filter(
     other =>

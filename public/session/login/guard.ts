@@ -14,11 +14,13 @@ const RN_ME_FACTS = ['role', 'territory_id', 'distributor_id', 'dealer_id', 'ret
 
 export type Profile = Row<'profiles'>
 
+/** What a page needs to show its sign-in card, with the reason (`why`), and to hide it. */
 export interface Guard {
   showLogin: (why?: string) => void
   hideLogin: () => void
 }
 
+/** The keys under which the client library has stored a login. */
 const sessionKeys = (store: typeof device) => store.keys().filter(key => key.endsWith('-auth-token'))
 
 function storedEmail(): string | undefined {
@@ -32,6 +34,7 @@ let lastEmail = storedEmail()
 
 const elementWith = <E extends HTMLElement>(id: string) => document.getElementById(id) as E | null
 
+/** Whether somebody else has signed in than the person who was seen here before. Both are ids of people. */
 export const rnSessionSwapped = (seen: string | null | undefined, incoming: string | null | undefined): boolean =>
   !!seen && !!incoming && seen !== incoming
 
@@ -72,9 +75,12 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
 /** Whether the page is about to be loaded again, because somebody else has signed in. */
 let willReload = false
 
+/** Notes who is signed in. For somebody else than before, the device's copies are deleted, and the page is loaded again. */
 async function noteLogin(id: string): Promise<void> {
   if (willReload) return
+  /** The id of the person who was signed in before. */
   const seen = RN_SEEN_UID ?? device.read('rn.lastUid')
+  /** Whether the page was opened from a reset link. Such a link may belong to another person than the last one here. */
   const recovering = RN_RECOVERY_LINK && RN_SEEN_UID === null
   willReload = rnSessionSwapped(seen, id) && !recovering
   if (!willReload) RN_SEEN_UID = id

@@ -2,11 +2,13 @@
 import type { Client } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 
-/** A role that this login may issue. The more senior, the higher its rank. */
+/** A role that this login may issue. */
 export interface GrantableRole {
   role: string
   label: string
+  /** Whether somebody with this role works for the whole distributor, for one territory or for one store. */
   scope_kind: 'distributor' | 'territory' | 'account'
+  /** The more senior the role, the higher its rank. */
   rank: number
 }
 
@@ -14,12 +16,15 @@ export interface AdminAnswer {
   error?: string
   /** The reason for a refusal, as a code that pages can act on. After `approval_required`, for instance, the person may request the login. */
   code?: string
+  /** The answer to `grantable`. */
   roles?: GrantableRole[]
+  /** The id of the login that was made. */
   userId?: string
   /** The password that the edge function has set. It may be another than the one that was typed. */
   tempPassword?: string
 }
 
+/** What the edge function is asked to do with a login. `grantable` only asks which roles this login may issue. */
 export interface AdminRequest {
   action: 'grantable' | 'create' | 'approve' | 'reset' | 'email' | 'delete'
   [field: string]: string | string[] | null

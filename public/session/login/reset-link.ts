@@ -16,13 +16,16 @@ function takeResetLink(): URLSearchParams | null {
   return new URLSearchParams(link)
 }
 
+/** What the reset link contains; null if the page wasn't opened from one. */
 const link = takeResetLink()
 
 /** Whether the page was opened from a password-reset link, and no password has been chosen since. */
 export const RN_RECOVERY_LINK = !!link
 
+/** Forgets the reset link, so that a reload doesn't ask for a new password again. */
 export const rnLeaveResetLink = (): void => tab.remove(linkKey)
 
+/** The sign-in service's words for an error. They are in one of these fields. */
 interface ServiceMessage {
   message?: string
   msg?: string
@@ -73,6 +76,7 @@ export async function rnResetPassword(
   password: string,
   may: (owner: User) => Promise<boolean>,
 ): Promise<string | null> {
+  /** Why the link can't be used, or null. */
   const spent = await redeemLink()
   if (spent) return spent
   const owner = await askSignInService<User>('GET', 'user')

@@ -7,8 +7,10 @@ export interface MailDraft {
   text: string
 }
 
+/** The fields that the template of the e-mail after a call may contain. */
 export const RN_VISIT_MAIL_FIELDS = '{store} {contacts} {rep} {distributor} {date} {last_visit} {dashboard}'
 
+/** The e-mail that a store gets after a call, unless the distributor has written its own. */
 export const RN_VISIT_MAIL_DEFAULT = {
   subject: '{store} — your KX update from {distributor}, {date}',
   body: `Hi {contacts},
@@ -45,6 +47,7 @@ export function base64(bytes: Uint8Array): string {
   return btoa(text)
 }
 
+/** A text in base64. E-mails carry it like this, so that letters of any language arrive. */
 const utf8 = (text: string) => base64(new TextEncoder().encode(text))
 const inLines = (encoded: string) => encoded.match(/.{1,76}/g) ?? []
 

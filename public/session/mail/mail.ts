@@ -9,6 +9,7 @@ export interface MailOptions {
   title?: string
   /** The line under the title. */
   sub?: string
+  /** The people to choose from. They are ticked, except where `checked` is false. `detail`: a remark behind the name. */
   to: { label?: string | null; detail?: string | null; email?: string | null; checked?: boolean }[]
   /** What to say when nobody has an address. */
   none?: string
@@ -33,6 +34,7 @@ const draftHint =
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
+/** A file in base64. */
 const encoded = async (file: File) => base64(new Uint8Array(await file.arrayBuffer()))
 
 /**
@@ -61,8 +63,10 @@ export function rnMailDialog({
   bodyPlain,
   attach,
 }: MailOptions): { close: () => void; done: Promise<void> } {
+  /** Whether the mail is written in a program beside the browser, as on a computer. */
   const desk = rnMailDesk()
   const people = to.map(person => ({ ...person, email: oneLine(person.email) })).filter(({ email }) => email)
+  /** The message that also says what is in the PDF, if the mail link can't carry the PDF. Otherwise nothing. */
   const plainBody = desk && attach && bodyPlain
   const dialog = openDialog('rnMail', {
     title,
@@ -99,6 +103,7 @@ export function rnMailDialog({
     markClean('rnMail')
     cancel.textContent = 'Done'
   }
+  /** The message as it stands in the dialog now. */
   const draft = (): MailDraft => ({
     to: [...box.querySelectorAll<HTMLInputElement>('[name=to]:checked')].map(({ value }) => value).join(','),
     subject: part('subject').value,
@@ -158,6 +163,7 @@ export function rnMailDialog({
     else downloadBeside(mail, file)
   }
 
+  /** Hands the message and the PDF to the Android app around these pages, which opens the mail program. */
   async function overBridge({ to, subject, text }: MailDraft, file: File): Promise<void> {
     let taken: unknown = false
     try {
@@ -176,6 +182,7 @@ export function rnMailDialog({
       Then open it: it comes up in Outlook as a draft with the PDF attached, ready to Send.`)
   }
 
+  /** Opens the message in the mail program, and downloads the PDF, because a mail link can't carry it. */
   function downloadBeside(mail: MailDraft, file: File): void {
     const link = mailLink(mail)
     download(file.name, file)

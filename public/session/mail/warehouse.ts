@@ -13,11 +13,13 @@ export const addressesIn = (setting: string | null | undefined): { label: string
     .filter(email => email.includes('@'))
     .map(email => ({ label: email, email }))
 
+/** What to say when the distributor has set no address for the warehouse. Administrators are told where to set it. */
 export const noWarehouseMail = (role: string | null | undefined): string =>
   rnIsAdmin(role)
     ? 'No warehouse email is set yet — add one under Home › Settings, or type the address in your mail app.'
     : "Your distributor has not set a warehouse email yet (Home › Settings, a distributor admin's) — type the address in your mail app."
 
+/** A part of an order, with a heading of its own. */
 export interface OrderPage {
   heading?: string
   lines: { qty: number | string; part_no: string; description?: string | null }[]

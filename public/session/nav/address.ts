@@ -1,6 +1,7 @@
 // Reads and changes the page's address, which says which view shows and which page to go back to.
 import { rnBackLayerLeft, tab } from '../../theme/index.ts'
 
+/** Under this key a page leaves its message for the page that opens next. */
 const arrivalKey = 'rn.sayOnArrival'
 
 /** The way back (`from`) that the address had when the page was loaded. It is noted here, because pages rewrite their address as they open. */
@@ -8,6 +9,7 @@ const returnAtLoad = new URLSearchParams(globalThis.location?.search).get('from'
 
 export const rnParam = (key: string): string | null => new URLSearchParams(location.search).get(key)
 
+/** The parameters of an address that say which view of the page shows. */
 type View = Record<string, string | number | boolean | null | undefined>
 
 /** This page's address with these parameters and no others; empty ones are left out. */
@@ -35,6 +37,7 @@ export const rnReturnHere = (): string =>
 // A page of ours by its bare name: no scheme, no host, no folder. Anything else could lead somebody elsewhere.
 const ownPage = /^[A-Za-z0-9_-]+\.html(\?[^#]*)?(#.*)?$/i
 
+/** The address in a parameter `from`; null if it isn't one of our own pages. */
 export function rnReturnAddress(from: string | null): string | null {
   if (!from) return null
   try {
@@ -55,6 +58,7 @@ export function rnReturnTo(url: string, message?: string): void {
   void rnBackLayerLeft().then(() => location.assign(url))
 }
 
+/** The message that the previous page has left for this one (`rnReturnTo`), or null. It is answered only once. */
 export function rnTakeArrivalMessage(): string | null {
   const message = tab.read(arrivalKey)
   tab.remove(arrivalKey)

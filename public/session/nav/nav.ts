@@ -11,6 +11,7 @@ export interface Territory {
 
 type Id = string | null | undefined
 
+/** Draws the tabs. `active`: the open page. `territory`: the one that the page shows. `homeTerritory`: the person's own. */
 export function rnNav(active: string, role: Id, territory?: Id, homeTerritory?: Id): void {
   const bar = document.querySelector('nav')
   if (!bar) return
@@ -26,6 +27,7 @@ export function rnNav(active: string, role: Id, territory?: Id, homeTerritory?: 
   )
 }
 
+/** The attributes that highlight the tab of the open page. */
 const lit = (on: boolean): Markup => (on ? html` class="on" aria-current="page"` : html``)
 
 const byName = (territories: Territory[]) => [...territories].sort((a, b) => (a.name ?? '').localeCompare(b.name ?? ''))

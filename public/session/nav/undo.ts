@@ -4,6 +4,7 @@ import { element, html, parsed, tab } from '../../theme/index.ts'
 
 const RN_UNDO_KEY = 'rn.undo'
 
+/** An act that can still be undone. `label`: what was done, in words. `href`: the page that undoes it, with the token. */
 export interface UndoOffer {
   label: string
   token: string
@@ -12,6 +13,7 @@ export interface UndoOffer {
   href: string
 }
 
+/** Offers to undo an act for `ms` milliseconds, or for ten seconds. `href`: the page that can undo it. */
 export function rnOfferUndo(label: string, href: string, ms?: number): void {
   const token = Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => (byte % 36).toString(36)).join('')
   const offer = {

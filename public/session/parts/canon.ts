@@ -3,6 +3,7 @@
 // stock.
 import { rnFallback, rnKeyFor, type Client, type Row } from '../../data/index.ts'
 
+/** A part number as somebody has written it. */
 type Written = string | number | null | undefined
 
 /** The spelling as it is compared: without white space around it, in capitals. */
@@ -17,6 +18,7 @@ export const normPart = (written: Written): string => exactPart(written).replace
 /** The key by which the database finds a part: its number without any white space. Numbers that differ in white space alone have the same key. */
 export const partKey = (written: Written): string => exactPart(written).replace(/\s+/g, '')
 
+/** A product with the numbers by which it is found. `part_short`: another spelling of its part number, mostly a shorter one. */
 interface Spelled {
   part_no: string
   part_short?: string | null
@@ -50,6 +52,10 @@ export const resolvePart = <Product>({ exact, loose }: PartLayers<Product>, writ
 
 const columns = 'id, part_no, part_short, case_qty, oem, special_order, description, bill_no, kind'
 
+/**
+ * A product of the catalogue. `case_qty`: how many pieces are in a case. `bill_no`: the number under which the part is billed, if that is another
+ * one.
+ */
 export type CanonRow = Pick<
   Row<'rn_products'>,
   'id' | 'part_no' | 'part_short' | 'case_qty' | 'oem' | 'special_order' | 'description' | 'bill_no' | 'kind'
@@ -59,8 +65,10 @@ export type CanonRow = Pick<
 export let RN_CANON: Map<string, string> | null = null
 /** The catalogue's own part number by a spelling without leading zeros; null where several products share that spelling. */
 export let RN_CANON_LOOSE: Map<string, string | null> | null = null
+/** All products of the catalogue. */
 export let RN_CANON_ROWS: CanonRow[] | null = null
 
+/** The catalogue's products by their spellings. */
 let layers: PartLayers<CanonRow> = partLayers([])
 
 function storeCatalogue(rows: CanonRow[]): CanonRow[] {
@@ -108,6 +116,7 @@ interface CataloguePage {
 /** Reads the whole catalogue. If a part of it fails, the answer is empty: with half a catalogue, spellings would match the wrong products. */
 async function readCatalogue(
   client: Client,
+  /** Where each page of the catalogue comes from: from the backend, unless the caller looks somewhere else. */
   answer: (asked: PromiseLike<CataloguePage>) => PromiseLike<CataloguePage | null> = asked => asked,
 ): Promise<CanonRow[]> {
   const rows: CanonRow[] = []

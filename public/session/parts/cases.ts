@@ -22,6 +22,7 @@ export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {})
   const down = roundToCase(from, size, -1)
   const up = roundToCase(from, size, 1)
   if (down === null && up === null) return ''
+  /** By how many pieces a whole case may differ to count as close; -1 if none is highlighted. */
   const near = glow ? Math.max(1, Math.round((size * 15) / 100)) : -1
   const below = down === null ? Infinity : from - down
   const above = up === null ? Infinity : up - from

@@ -1,17 +1,20 @@
 // What a kit contains: as the price workbook writes it, and as the rows on file.
 import type { Row } from '../../data/index.ts'
 
+/** A part in a kit: its number, how many the kit has of it, and its place in the list. */
 export interface Component {
   part: string
   qty: number
   pos: number
 }
 
+/** A count in brackets: (2). */
 const countPattern = String.raw`\(\s*(\d+)\s*\)\s*`
 /** A whole word such as 115, B5-2 or ABC12: at most three letters, a digit, and at least two more signs. */
 const partPattern = String.raw`(?<![\p{L}\d_]-*)[a-z]{0,3}\d[a-z\d-]{2,}(?<!-)(?![\p{L}\d_])`
 const countInFront = new RegExp(`^\\s*${countPattern}`)
 const partsInText = new RegExp(`(?:${countPattern})?(${partPattern})`, 'giu')
+/** Sizes and grades, such as 12OZ or 5W30, which look like part numbers. */
 const sizeOrGrade = /^\d+(OZ|ML|L|GAL|QT|LB|W\d+)$/
 
 const inCapitals = (found: Iterable<RegExpMatchArray>) =>
@@ -34,6 +37,7 @@ export function parseContains(raw: string | null, desc: string | null, pn: strin
     .map(({ qty, part }, pos) => ({ part, qty: Number(qty) || Number(all) || 1, pos }))
 }
 
+/** A part of a kit, as it is on file. `resolved_id`: the product that the part number means, or null. */
 export type KitRow = Pick<Row<'rn_product_components'>, 'component_part_no' | 'qty' | 'position' | 'resolved_id'>
 
 /** Groups the rows of several kits by the id of their kit. */
@@ -49,6 +53,7 @@ export function containsOf(
   rows: KitRow[],
 ): string | null {
   const kit = rows.toSorted((a, b) => a.position - b.position)
+  /** The parts that the price workbook's words name. */
   const inWords = parseContains(contains_raw, description, part_no)
   const isSame =
     kit.length === inWords.length &&

@@ -33,6 +33,7 @@ async function inflate(packed: Uint8Array<ArrayBuffer>, size: number): Promise<U
 /** The entries whose names match, by name. Throws unless every one of them is whole. */
 export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<string, Uint8Array>> {
   const view = new DataView(archive)
+  /** The number that begins at this byte, two bytes long or four. */
   const two = (at: number) => view.getUint16(at, true)
   const four = (at: number) => view.getUint32(at, true)
   // The end of the archive's directory is searched from the end of the file, because only a comment may stand behind it.

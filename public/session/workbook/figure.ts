@@ -69,7 +69,9 @@ export function withoutUnit(cell: Cell | undefined, unit: Unit): Cell | undefine
   const unitWord = word.toLowerCase().replace(/[\s.]/g, '')
   const worth = word ? unitWords[unit].find(([one]) => one.test(unitWord))?.[1] : 1
   if (!figure || !worth || (money && unit !== 'money' && unit !== 'wage')) return cell
+  /** The figure if its commas or blanks separate thousands, otherwise false. */
   const inThousands = /^-?[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(figure) && figure.replace(/[,\s]/g, '')
+  /** The figure if a comma is its decimal point, otherwise false. */
   const withComma =
     /^-?(\d*|[1-9]\d{0,2}([.\s]\d{3})+)(,\d+)?$/.test(figure) && figure.replace(/[.\s]/g, '').replace(',', '.')
   // After a dollar sign, 1,234 can only mean thousands: nobody writes dollars with three decimals.

@@ -32,6 +32,7 @@ export function tableOf(rows: ClipboardCell[][]): Markup {
  * only what is given during the press itself, so it gets a promise.
  */
 export async function toClipboard(reading: Promise<ClipboardCell[][] | null>): Promise<'table' | 'plain' | null> {
+  /** One of the two forms in which the rows are copied. */
   const flavour = (type: string, contentOf: (rows: ClipboardCell[][]) => string) => ({
     [type]: reading.then(rows =>
       rows ? new Blob([contentOf(rows)], { type }) : Promise.reject(new Error('held back')),

@@ -30,12 +30,14 @@ export const loadXlsx = () =>
 
 type Library = Awaited<ReturnType<typeof loadXlsx>>
 
+/** How many bytes a workbook may have. */
 const largestFile = 60e6
 
 /** The workbook in a file, whole or not at all. What is thrown says why not, as the end of a sentence. */
 export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Promise<WorkBook> {
   if (file.size > largestFile) throw new Error('it is too large')
   const [library, bytes] = await Promise.all([loadXlsx(), file.arrayBuffer()])
+  /** The first four bytes of the file, which tell what kind of file it is. */
   const signature = bytes.byteLength < 4 ? 0 : new DataView(bytes).getUint32(0)
   const settings: ParsingOptions = {
     dense: true,
@@ -56,6 +58,7 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
   return readWhole(() => library.read(bytes, { type: 'array', ...settings }), settings)
 }
 
+/** Reads a workbook from the files of its zip archive. */
 function readArchive(
   { CFB, ...library }: Library,
   entries: Map<string, Uint8Array>,
@@ -137,7 +140,9 @@ export function rowsOf(sheet: WorkSheet, isDateless: (column: number) => boolean
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
 }
 
-/** A tab's cells as somebody reads them, in the same places; blank cells and errors are empty. Needs a workbook that was opened with `withCellTexts`. */
+/**
+ * A tab's cells as somebody reads them, in the same places; blank cells and errors are empty. Needs a workbook that was opened with `withCellTexts`.
+ */
 export function textsOf(sheet: WorkSheet): string[][] {
   const textOf = (cell: CellObject | undefined) => (!cell || cell.t === 'e' ? '' : (cell.w ?? String(cell.v ?? '')))
   return Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], textOf))
@@ -169,6 +174,7 @@ function typedContent(cell: CellObject): Cell {
   if (/[dmyhs]/i.test(format)) return new Date(Math.round((value - 25569) * 86_400_000))
   if (format.includes('%')) return `${Number((value * 100).toPrecision(12))}%`
   if (hasLostDigits(value)) return { error: w || String(value) }
+  /** The digits that the cell shows, without decimals. */
   const digits = w.replace(/\..*|\D/g, '')
   if (!(value > 0) || Number(digits) !== value) return value
   return /^[\d() ]*\d-[\d-]*\d$/.test(w.trim()) ? w.trim() : digits.startsWith('0') ? digits : value
@@ -185,6 +191,7 @@ export interface NewSheet {
   frozen?: boolean
 }
 
+/** A name cut to this length, and without apostrophes at its ends, which Excel refuses. */
 const shortened = (name: string, length: number) => name.slice(0, length).replace(/^'+|'+$/g, '')
 
 const plainName = (name: string) => name.replace(/[:\\/?*[\]]/g, ' ').trim()

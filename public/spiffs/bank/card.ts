@@ -6,6 +6,7 @@ import { copiedNote, setLists } from './copies.ts'
 import { payRowsFrom, totalsOf } from './rows.ts'
 import { heldNote, otherWeekNote, pasteTable } from './table.ts'
 
+/** The list that is pasted into the bank's workbook, with its sums and notes. */
 function pasteCard(week: string): Markup {
   const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id))
   setLists([{ territory_id: page.TERR!.id, rows }])

@@ -5,6 +5,7 @@ import { grouped, html, withAnd, type Markup } from '../../theme/index.ts'
 import { nameOf, page, type EarlierCopy } from '../state.ts'
 import type { PayRow } from './rows.ts'
 
+/** The payouts of one territory, as they are copied for the bank. */
 export interface BankList {
   /** Null for stores that are on no territory. */
   territory_id: string | null
@@ -40,6 +41,7 @@ export async function noteCopy(): Promise<string | null> {
   return error && error.message
 }
 
+/** The same text for all notes that are about one copy. */
 const copyKey = ({ by, is_own, at, is_here, list_week }: EarlierCopy): string =>
   JSON.stringify([by, is_own, at && rnToday(at), is_here, list_week])
 
@@ -53,6 +55,7 @@ function listWords(copy: EarlierCopy[]): string {
   return `the list of ${withAnd(all.flatMap(({ id, name }) => (territories.has(id) ? name : [])))}`
 }
 
+/** What somebody was to get by an earlier copy, and what they get now. */
 const payeeWords = (one: EarlierCopy, i: number) =>
   html`${i > 0 && ', '}<b>${one.name}</b> at ${nameOf(one.account_id!)} ${money(one.was)}${
     one.earlier !== null && `, in an earlier copy ${money(one.earlier)}`
@@ -68,11 +71,13 @@ function payeesHtml(words: string, payees: EarlierCopy[]): Markup | false {
     : payees.length > 0 && html`<p class="gold">${words} ${names}</p>`
 }
 
+/** Who has copied which list, and when. */
 function copyWords(copy: EarlierCopy[]): string {
   const { by, is_own, at } = copy[0]!
   return `${is_own ? 'You' : (by ?? 'Somebody')} copied ${listWords(copy)}${at ? ` on ${weekDay(rnToday(at), 'long')}` : ''}`
 }
 
+/** What is said of one earlier copy. `copy`: the notes about it, one for each payee that is named. */
 function copyHtml(copy: EarlierCopy[]): Markup {
   const words = copyWords(copy)
   const payees = copy.filter(({ name }) => name !== null)

@@ -7,8 +7,10 @@ import { isCurrent, load } from '../load.ts'
 import { page } from '../state.ts'
 import { noteCopy } from './copies.ts'
 
+/** What is copied of a cell. */
 const textOf = (cell: HTMLElement) => (cell.dataset.copyAs ?? cell.textContent).replace(/\s+/g, ' ').trim()
 
+/** The cells to copy, of the whole table or of `onlyRow`, and the number of rows that are held back. */
 function rowsToCopy(
   table: HTMLTableElement,
   onlyRow: HTMLTableRowElement | null,
@@ -26,6 +28,7 @@ function rowsToCopy(
 
 type TableRows = ReturnType<typeof rowsToCopy>
 
+/** What the button says after a copy. `way`: as a table, or only as plain text. `held`: how many rows were held back. */
 function copiedWords(way: 'table' | 'plain', rows: ClipboardCell[][], held: number): string {
   const heldWords = held ? `${held} held back` : ''
   // Pasted as plain text, a card number with 16 digits would lose the last one, and the money would go to somebody else's card. So the button warns
@@ -37,6 +40,7 @@ function copiedWords(way: 'table' | 'plain', rows: ClipboardCell[][], held: numb
 
 /** What a button says when it has nothing to report. */
 const usualWords = new WeakMap<HTMLElement, string>()
+/** The timer after which a button says its usual words again. */
 const timers = new WeakMap<HTMLElement, number>()
 
 function showOnButton(button: HTMLElement, words: string): void {

@@ -4,6 +4,7 @@ import { isPayoutAccount, rnPot, rnSnapWeekEnd, sum, toCents, usDate } from '../
 import { grouped } from '../../theme/index.ts'
 import type { Cash, Payout } from '../state.ts'
 
+/** A row of the list for the bank: what one person gets, in dollars, by one method and for one type of incentive. */
 export interface PayRow {
   /** The payee, the type and the method. */
   key: string
@@ -14,6 +15,7 @@ export interface PayRow {
   /** The number of the payee's card. If it is blank the bank can't pay them. */
   acct: string
   method: 'Card' | 'Check'
+  /** "Spiff", "Rebate", or the maker of the OEM parts that it is paid for. */
   type: string
   amt: number
   /** A warning, if earlier copies of this list lack the payout, or if the bank may have had it with the list of another week. Usually blank. */
@@ -33,6 +35,7 @@ export function accountOf(person: Payout['rn_account_employees']): string {
   return isPayoutAccount(written) ? written : ''
 }
 
+/** What was paid out, in dollars. */
 export const sumPaid = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
 /**

@@ -15,6 +15,7 @@ export const accountCell = (row: PayRow): Markup =>
       ? html`<td class="muted below">to be paid by check</td>`
       : html`<td class="gold below">no account number</td>`
 
+/** The payee's name. The note beside it isn't copied. */
 export const nameCell = ({ name, note }: PayRow): Markup =>
   html`<td data-copy-as="${name}">${name}${note && html` <small class="gold">${note}</small>`}</td>`
 

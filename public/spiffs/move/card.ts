@@ -12,8 +12,10 @@ const openRuns = new Set<string>()
 const tickedPeople = new Map<string, Set<string>>()
 const typedWeeks = new Map<string, string>()
 
+/** The runs in the table. */
 let runsShown: RunRow[] = []
 
+/** The people who are ticked on a run, by their `key`. */
 const tickedOn = (run: string): Set<string> => {
   const own = tickedPeople.get(run) ?? new Set()
   tickedPeople.set(run, own)
@@ -58,6 +60,7 @@ function drawRuns(): void {
   draw($('moveRows'), html`${runsShown.map(rowHtml)}`)
 }
 
+/** The run that an element in the table belongs to. */
 const runIdAt = (within: Element): string => {
   const { run, of } = within.closest('tr')!.dataset
   return run ?? of!

@@ -7,7 +7,7 @@ import { load } from '../load.ts'
 import { isTurnedIn, nameOf, page } from '../state.ts'
 import { movesOnlyTicked, type PersonOnRun, type RunRow } from './runs.ts'
 
-/** The week in the run's box. Null if nothing can be moved to it: then a message says why. */
+/** The week in the run's box. Null if nothing can be moved to it: then a message says why. `isForPeople`: not the whole run moves. */
 function weekToMoveTo(box: HTMLInputElement, isForPeople: boolean): string | null {
   const [it, isIn, again] = isForPeople ? ['them', 'they are', 'Press it again.'] : ['it', 'it is', 'Press Move again.']
   const typed = box.value
@@ -49,6 +49,7 @@ function turnedInWords(week: string): string {
     .join('')
 }
 
+/** The question before a move. `onlyPeople`: who is moved; null for the whole run. */
 function questionFor({ run, people }: RunRow, onlyPeople: PersonOnRun[] | null, week: string): string {
   const [from, to] = [usDate(page.WEEK), usDate(week)]
   const account = nameOf(run.account_id)

@@ -11,6 +11,7 @@ export interface PersonOnRun {
   lines: Payout[]
 }
 
+/** A run with its payouts (`lines`), and the same payouts by person. */
 export interface RunRow {
   run: Run
   /** Sorted by name. */

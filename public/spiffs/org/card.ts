@@ -24,6 +24,7 @@ function sumCells(rows: PayRow[]): Markup {
   return html`${[card, check, spiff, oem, rebate].map(amountCell)}<td class="n"><b>${rows.length ? money(all) : '—'}</b></td>`
 }
 
+/** The payees of one territory. */
 const detailTable = (rows: PayRow[]) => html`<table>
   <thead><tr><th>Dealership</th><th>Name</th><th>Account #</th><th class="n">Amount</th><th>Method</th><th>Type</th></tr></thead>
   <tbody>${rows.map(
@@ -36,6 +37,7 @@ const detailTable = (rows: PayRow[]) => html`<table>
 const peopleIn = (rows: PayRow[]): number =>
   new Set(rows.map(({ deal, name, acct }) => [deal, name, acct].join('|'))).size
 
+/** A territory that has payouts. The row below it is for its payees, and hidden at first. */
 const liveRow = (entry: TerritoryPayouts) => html`<tr>
     <td>${entry.rows.length ? opener : html`<i></i>`} ${territoryCell(entry)}</td>
     <td class="n${!entry.rows.length && ' muted'}">${peopleIn(entry.rows)}</td>

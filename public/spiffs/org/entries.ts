@@ -3,6 +3,7 @@ import type { Territory } from '../../session/index.ts'
 import { payRowsFrom, sumPaid, type PayRow } from '../bank/rows.ts'
 import type { Account, Cash, Payout } from '../state.ts'
 
+/** What the stores of one territory pay out in a week. `rows`: the payouts for the bank. */
 export interface TerritoryPayouts {
   /** With a null `id`: the payouts of stores that are on none of the other territories here. */
   terr: { id: string | null; name: string }

@@ -14,6 +14,7 @@ export interface NewPerson {
   /** The store's name. */
   deal: string
   name: string
+  /** Null for a payout that names nobody from the store's People card. */
   person: Payee | null
   /** Why they are listed, in words. */
   why: string[]

@@ -3,8 +3,10 @@ import { sum } from '../../session/index.ts'
 import { sumPaid } from '../bank/rows.ts'
 import type { Cash } from '../state.ts'
 
+/** The pairs, by their words on the form. */
 const pairColours = { 'Blk/Plat': ['black', 'platinum'], 'Org/Grn': ['orange', 'green'] }
 
+/** How many tokens of two colors were paid for in cash, and how many dollars that was. */
 export interface Pair {
   label: string
   count: number

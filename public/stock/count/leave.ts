@@ -8,8 +8,10 @@ import { MODES } from './modes.ts'
 import { isPosting, postSheet } from './posting.ts'
 import { exitCount } from './sheet.ts'
 
+/** What somebody chooses who leaves the sheet with typed figures. */
 type Answer = 'stay' | 'leave' | 'post'
 
+/** Whether the count sheet shows. */
 const countOpen = () => isShowing('count')
 /** How many lines have something typed. */
 const countTyped = () => page.ROWS.filter(row => row.counted.trim()).length

@@ -7,6 +7,7 @@ import { billOf, keyOf } from '../parts.ts'
 import { page, type CountMode } from '../state.ts'
 import { withSign } from './modes.ts'
 
+/** The backend's answer to a posting. A `status` of 0 means that nothing answered. */
 interface Answer {
   status: number
   error: { message: string } | null
@@ -22,6 +23,7 @@ export async function post<Said>(request: (id: string) => PromiseLike<Answer>): 
   return answer.error ? whyNot('Failed', answer) : (answer.data as Said)
 }
 
+/** The database's answer to a count. */
 interface CountAnswer {
   /** Parts whose stock has changed since the sheet was opened: then nothing was posted. Null if the count is posted. */
   moved: { part_no: string; by: number }[] | null
@@ -52,6 +54,7 @@ export async function enterCount(): Promise<string | null> {
   return `Not posted yet — stock has moved since this sheet was opened: ${parts}. Check those counts, then post again.`
 }
 
+/** The database's answer to a receipt. */
 interface ReceiptAnswer {
   /** The quantities on the posted receipt, by part. */
   received: Record<string, number>

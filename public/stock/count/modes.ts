@@ -3,6 +3,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { tidy, toThousandth } from '../figures.ts'
 import type { CountMode } from '../state.ts'
 
+/** One of these uses, in words. */
 interface Mode {
   title: string
   /** The explanation under the title. */
@@ -21,6 +22,7 @@ interface Mode {
   outcome: (expected: number, typed: number) => string
 }
 
+/** For instance “+3” or “-0.5”. */
 export const withSign = (difference: number): string => `${difference > 0 ? '+' : ''}${tidy(difference)}`
 
 export const MODES: Record<CountMode, Mode> = {

@@ -6,6 +6,7 @@ import { tidy } from '../figures.ts'
 import { billOf, keyOf } from '../parts.ts'
 import { page, type CountRow } from '../state.ts'
 
+/** Parts, with how many of each. */
 type Goods = { part_no: string; qty: number }[]
 
 function goodsInWords(goods: Goods): string {

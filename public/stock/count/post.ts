@@ -11,6 +11,7 @@ import { exitCount, renderCount, say } from './sheet.ts'
 
 const untouchedWords = 'Lines you left blank are untouched.'
 
+/** How many more were counted than expected; below 0 if fewer, and 0 for a blank line. */
 const differenceOf = ({ expected, counted }: CountRow): number => {
   const typed = numberIn(counted)
   return typed === null ? 0 : toThousandth(typed - expected)
@@ -32,6 +33,7 @@ async function postCount(): Promise<void> {
   say(why)
 }
 
+/** How many arrived, where a blank line counts as 0. */
 const arrivedQty = ({ counted }: CountRow) => toThousandth(Math.max(0, numberIn(counted) ?? 0))
 
 async function postReceipt(): Promise<void> {
@@ -46,6 +48,7 @@ async function postReceipt(): Promise<void> {
   const received = await withSheetLocked('Posting…', () => enterReceipt(lines))
   if (typeof received === 'string') return say(received)
   exitCount()
+  // Whether an earlier press had posted the receipt already, with other quantities.
   const hasOtherQtys =
     lines.length !== Object.keys(received).length || lines.some(({ part_no, qty }) => received[part_no] !== qty)
   tell('stockMsg', receiptWords(Object.values(received), hasOtherQtys), 'ok')

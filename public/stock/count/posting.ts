@@ -6,6 +6,7 @@ import { billOf } from '../parts.ts'
 import { page, type CountMode } from '../state.ts'
 import { say } from './sheet.ts'
 
+/** What the button does, by the use of the sheet. */
 const postActs = new Map<CountMode, () => Promise<void>>()
 export const setPostAct = (mode: CountMode, act: () => Promise<void>): void => void postActs.set(mode, act)
 
@@ -19,6 +20,7 @@ async function postChecked(): Promise<void> {
   await postActs.get(page.COUNT_MODE)!()
 }
 
+/** The posting that is under way. */
 let posting: Promise<void> | null = null
 export const isPosting = (): boolean => !!posting
 

@@ -8,6 +8,7 @@ import { changed, page, type CountMode, type CountRow } from '../state.ts'
 import { show, whenLeaving } from '../views.ts'
 import { MODES, withSign } from './modes.ts'
 
+/** Shows a message on the count sheet. */
 export const say = (words: string, tone?: 'ok' | 'busy'): void => tell('countMsg', words, tone)
 
 /** What the last column says about the typed figure, and whether that differs from the expected one. */
@@ -46,6 +47,7 @@ export function renderCount(): void {
 /** Draws the totals below the sheet. */
 function countTotals(): void {
   const isCount = page.COUNT_MODE === 'count'
+  // For a count, the differences from the expected figures; otherwise the typed quantities above 0.
   const typed = page.ROWS.flatMap(({ expected, counted }) => {
     const figure = numberIn(counted)
     return figure === null || (!isCount && figure <= 0) ? [] : [isCount ? toThousandth(figure - expected) : figure]
@@ -90,6 +92,7 @@ export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []
   rnBackLayerOpened()
 }
 
+/** Closes the sheet, and shows the stock. */
 export function exitCount(): void {
   // The stock order may have been received on another device while its sheet was open, so the list of waiting orders is read again.
   if (page.ORDER_DOC) void changed('waiting')

@@ -35,6 +35,7 @@ function rowFor(part_no: string, par: number | null) {
   }
 }
 
+/** What a person reads if somebody else has set another stock level. */
 const sayValue: SayValue = (_, stands, { part_no }) => sayValueNow(`the stock level for ${String(part_no)}`, stands)
 
 /** Saves a stock level. Answers whether somebody else has set another one meanwhile: then nothing is saved. */

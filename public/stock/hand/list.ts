@@ -25,6 +25,7 @@ function row({ part_no, on_hand, last_moved }: OnHand): Markup {
 
 /** Notices in the card's heading, which shows even when the card is folded. */
 const notices: (() => Markup | string | false)[] = []
+/** Has the heading show a notice, whenever `notice` answers one. */
 export const addNotice = (notice: () => Markup | string | false): void => void notices.push(notice)
 
 function countCalledNotice(): Markup | false {
@@ -47,8 +48,10 @@ let isBehind = false
 export function renderHand(): void {
   isBehind = false
   const query = boxOf('handQ').value
+  // `found`: the parts that match the search; null while nothing is sought.
   const [found, notAtZero] = [handMatches(query), page.HAND.filter(({ on_hand }) => on_hand !== 0)]
   const rows = found ?? (page.HAND_ALL ? page.HAND : notAtZero)
+  // How many parts the van has carried before and has none of now.
   const zeros = page.HAND.length - notAtZero.length
   $('handAnswer').hidden = !found
   if (found) draw($('handAnswer'), searchAnswer(query, found))

@@ -24,8 +24,10 @@ export function handMatches(query: string): OnHand[] | null {
 
 const inGold = (words: string) => html`<b class="gold">${words}</b>`
 
+/** The sentence above the list. `found`: the parts that match. */
 export function searchAnswer(query: string, found: OnHand[]): Markup {
   const aboard = found.filter(({ on_hand }) => on_hand > 0)
+  // How many of the matching parts are not on board.
   const others = found.length - aboard.length
   if (aboard.length) {
     const units = aboard.reduce((sum, { on_hand }) => sum + on_hand, 0)

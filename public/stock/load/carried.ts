@@ -9,12 +9,13 @@ import { page } from '../state.ts'
 export interface CarriedOrders {
   /** How many calls have such orders. */
   calls: number
-  /** Who has ordered how many of each part, by the parts' keys. */
+  /** Which store has ordered how many of a part, in words, by the parts' keys. */
   parts: Map<string, string>
   /** Why some of these orders could not be read; null if all were. */
   unread: string | null
 }
 
+/** The stores of the van's territory. */
 export const readStores = () =>
   rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', page.TERR!.id))
 
@@ -30,6 +31,7 @@ export async function readCarriedOrders(): Promise<CarriedOrders> {
     ),
   ])
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
+  // The calls whose orders the rep brings, by id.
   const visits = new Map(all.data.filter(({ account_id }) => names.has(account_id)).map(visit => [visit.id, visit]))
   const lines = await forIds([...visits.keys()], some =>
     rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, part_no, ordered').in('visit_id', some)),

@@ -7,14 +7,17 @@ import { caseOf, isOemPart, oemCaseSnap } from '../parts.ts'
 import { figure, type LoadLine } from './ticket.ts'
 
 const twoDecimals = (n: number) => Number(n.toFixed(2))
+/** For instance “2.5 cases”. `size`: the units in a case. */
 const casesWords = (qty: number, size: number) => `${twoDecimals(qty / size)} case${qty === size ? '' : 's'}`
 
+/** What is said of a line's cases: “2 cases”, “2.5 of 12” or, while the box is blank, “12/case”. */
 function caseNote(size: number, value: string): string {
   if (!value.trim()) return `${size}/case`
   const cases = figure(value) / size
   return Number.isInteger(cases) ? counted(cases, 'case') : `${twoDecimals(cases)} of ${size}`
 }
 
+/** A button for one case more or less. `to`: the quantity that it leads to; null if there is nothing to take off. */
 function arrow(step: 1 | -1, to: number | null, title: string): Markup {
   const words = `${step > 0 ? '▲' : '▼'} ${to ?? ''}`
   return html`<button type="button" class="btn sm" data-step="${step}" data-to="${to}" title="${title}"${to === null && html` disabled`}>${words}</button>`

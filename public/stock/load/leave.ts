@@ -8,9 +8,11 @@ import type { LoadLine } from './ticket.ts'
 /** The lines as they were last saved, or when the ticket was opened. */
 let savedLines: string[] = []
 
+/** What a save would write of a line, as one text to be compared. */
 export const lineText = ({ part_no, request, received }: LoadLine): string =>
   JSON.stringify([part_no, request, received])
 
+/** Notes that the ticket has no unsaved changes or, with `lines`, what of it is saved. */
 export function markLoadSaved(lines = page.LROWS.map(lineText)): void {
   savedLines = lines
 }

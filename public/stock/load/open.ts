@@ -9,6 +9,7 @@ import { asking } from '../views.ts'
 import { showLoad } from './show.ts'
 import { newLine, type LoadLine } from './ticket.ts'
 
+/** A line of a load ticket as it is on file. */
 export type StoredLine = Pick<
   Row<'rn_stock_doc_lines'>,
   'id' | 'part_no' | 'qty_requested' | 'qty_received' | 'sort' | 'note' | 'special_order_id'
@@ -50,6 +51,7 @@ const noLinesWords = (noted: number, isPulled: boolean) =>
   '(the save that made it must have reported "Could not save the lines"). ' +
   `${isPulled ? 'Nothing was pulled against it: ' : ''}add the parts again and save, or discard it and build the load again.`
 
+/** Opens the ticket. Answers true if it is on the screen now. */
 async function read(id: string): Promise<true | void> {
   const isWanted = asking()
   tell('stockMsg', '')

@@ -42,6 +42,7 @@ function whyNotYet(load: Load): string | null {
         'Change the number on any that came short, or tick Select all at the top if it is all there.'
 }
 
+/** The database's answer when a load is received. */
 interface ReceiveAnswer {
   /** Lines that somebody has added or corrected while the ticket was open. If there are any, nothing was received. */
   changed?: StoredLine[]
@@ -64,6 +65,7 @@ function showOthersChanges(changes: LoadLine[]): void {
       added.push(line)
       continue
     }
+    // What the box was filled with, before the rep typed anything.
     const proposed = there.stored?.received ?? there.stored?.asked
     const received = figure(there.received) === proposed ? line.received : there.received
     assign(there, { request: line.request, received, stored: line.stored, checked: false })
@@ -86,6 +88,7 @@ function showOthersChanges(changes: LoadLine[]): void {
   )
 }
 
+/** What to tell the rep after the ticket is closed; '' if all went as typed. */
 function outcome({ mine, otherwise }: ReceiveAnswer): string {
   if (!otherwise.length) return mine ? '' : 'This load is already on your van.'
   const taken = otherwise.map(

@@ -14,6 +14,7 @@ const noLevelWords =
   'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press ' +
   '"Set stock levels from what\'s on board" on a day the van is full -- and Restock will bring it back to those numbers.'
 
+/** How many units of each part were sold, by the parts' keys. `since`: the beginning, in words: “the load on 10/02”. */
 interface Sold {
   since: string
   parts: Map<string, number>
@@ -74,7 +75,9 @@ async function readComing(load: string) {
  */
 function addMissing(sold: Sold | null, coming: Map<string, number>) {
   const otherLines = page.LROWS.filter(({ from }) => from !== 'restock')
+  // The keys of the parts that the ticket brings for the van already.
   const onTicket = new Set(otherLines.filter(line => !isForStore(line)).map(({ part_no }) => keyOf(part_no)))
+  // The lines that Restock had proposed before, by the parts' keys.
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
   const lines = [...otherLines]
   const counts = { again: page.LROWS.length - otherLines.length, kept: 0, full: 0, comes: 0, gone: 0 }
@@ -110,6 +113,7 @@ function addMissing(sold: Sold | null, coming: Map<string, number>) {
   return { lines: lines.sort(byBill), added: lines.length - otherLines.length, ...counts }
 }
 
+/** The message about a restock, from the counts of `addMissing`. */
 function outcome({ added, again, kept, full, comes, gone }: ReturnType<typeof addMissing>, sold: Sold | null): string {
   const rest = [
     full && `${counted(full, 'part')} at or above stock level`,

@@ -12,6 +12,7 @@ import { lineOf, readLines } from './open.ts'
 import { drawLoad } from './show.ts'
 import { figure, isReceiving, type Load, type LoadLine, type Stored } from './ticket.ts'
 
+/** The table with the lines of all tickets. */
 const lines = () => client.from('rn_stock_doc_lines')
 
 /**
@@ -20,6 +21,7 @@ const lines = () => client.from('rn_stock_doc_lines')
  */
 const hasQuantity = ({ request, received, stored }: LoadLine) =>
   figure(request) > 0 || (isReceiving() ? figure(received) : (stored?.received ?? 0)) > 0
+/** The ticket's note, which tells later whether lines were lost. */
 const noteOf = (n: number) => `${n} lines requested`
 
 /** Creates the ticket, still without lines. Answers null, or why it could not be created. */
@@ -109,6 +111,7 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
   return null
 }
 
+/** What became of the lines that the rep has taken off. */
 interface RemovalResult {
   /** Why the lines could not be deleted; null if they were. */
   why: string | null
@@ -134,6 +137,7 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
     if (why) return { why, pulled }
     load.noted = wanted.size
   }
+  // A filter that spares the lines that the warehouse has pulled. While the load is received, the rep may take off any.
   const unpulledOnly = load.mode === 'receive' ? 'id.not.is.null' : 'qty_received.is.null,qty_received.eq.0'
   for (const some of batches(goneIds)) {
     // oxlint-disable-next-line fieldhand/one-way -- lines that this page had, unless they are pulled
@@ -177,6 +181,7 @@ const pulledBeforeWords = (changed: LoadLine[]): string =>
     })
     .join('')
 
+/** The message after a save. `blank`: lines without a quantity. `pulledWords`: what the warehouse had pulled before the change. */
 function outcome(blank: LoadLine[], pulledWords: string, { why, pulled }: RemovalResult): [words: string, tone?: 'ok'] {
   if (why) {
     return [
@@ -255,14 +260,18 @@ async function deleteEmpty(load: Load, isRead: boolean): Promise<string> {
   return 'Nothing to ask for.'
 }
 
+/** Saves the ticket with its lines, and shows what came of it. Answers whether it is saved. */
 async function write(load: Load): Promise<boolean> {
+  // What the lines said when the save began, to find out what was typed during it.
   const textsBefore = new Map(page.LROWS.map(line => [line, lineText(line)]))
   const filledLines = page.LROWS.filter(hasQuantity)
+  // Lines that the rep has added, and left without a quantity.
   const blank = page.LROWS.filter(line => !hasQuantity(line) && line.from === 'manual')
   if (!filledLines.length && !(await maySpecialsWait(load))) {
     tell('loadMsg', 'Nothing to ask for.')
     return false
   }
+  // What each line will say on file.
   const wanted = new Map(filledLines.map((line, sort) => [line, storedOf(line, sort)]))
   tell('loadMsg', 'Saving…', 'busy')
   if (!load.isSaved) load.noted = Math.max(load.noted, filledLines.length)
@@ -277,6 +286,7 @@ async function write(load: Load): Promise<boolean> {
     return false
   }
   load.isSaved = true
+  // The saved lines on which the rep has changed the requested quantity.
   const changes = filledLines.filter(({ stored, request }) => stored && stored.asked !== figure(request))
   const why = await writeLines(load, wanted)
   unansweredTicket = why === NO_SIGNAL ? load.id : null
@@ -319,5 +329,6 @@ async function write(load: Load): Promise<boolean> {
 export const withButtonsOff = <T>(work: () => Promise<T>): Promise<T> =>
   withButtonOff('loadSave', null, () => withButtonOff('loadReceive', null, work))
 
+/** Saves the open ticket. Answers whether it is saved. */
 export const saveNow = (): Promise<boolean> => write(page.LOAD!)
 export const saveLoad = (): Promise<boolean> => withButtonsOff(saveNow)

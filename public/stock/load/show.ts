@@ -44,6 +44,7 @@ export function drawLoad(): void {
   renderLoad()
 }
 
+/** Opens the view of the ticket, as one without unsaved changes. */
 export function showLoad(): void {
   drawLoad()
   show('load')

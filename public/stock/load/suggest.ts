@@ -25,6 +25,7 @@ interface Suggested {
   load_qty: number
 }
 
+/** The ticket's line for a suggestion. */
 function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty }: Suggested): LoadLine {
   const cq = caseOf(part_no) ?? case_qty
   const [demand, expected, have, qty] = [committed, forecast, on_hand, load_qty].map(Number) as [
@@ -45,9 +46,14 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
   })
 }
 
-/** The ticket's lines with this suggestion in place of the last one, and how many were added, kept and so on, for the message. */
+/**
+ * The ticket's lines with this suggestion in place of the last one, and counts for the message: lines of the last suggestion (`again`), parts whose
+ * lines the rep has typed (`kept`), and, of the parts that the rep brings in person, those with a suggested line (`carried`) and those that need none
+ * (`covered`).
+ */
 function withSuggested(rows: Suggested[], carried: CarriedOrders) {
   const otherLines = page.LROWS.filter(line => line.from !== 'suggest' && !isForStore(line))
+  // The lines of the last suggestion, by the parts' keys.
   const before = new Map(page.LROWS.filter(({ from }) => from === 'suggest').map(line => [keyOf(line.part_no), line]))
   const lines = grouped(otherLines, ({ part_no }) => keyOf(part_no))
   const add = (line: LoadLine) =>
@@ -79,6 +85,7 @@ function withSuggested(rows: Suggested[], carried: CarriedOrders) {
   }
 }
 
+/** The message about a suggestion. `others`: whether the van has other tickets. */
 function outcome(
   { added, again, kept, carried, covered }: ReturnType<typeof withSuggested>,
   { calls, unread }: CarriedOrders,
@@ -103,6 +110,7 @@ function outcome(
   return words + own + (unread ? ` The orders you carry yourself could not be read: ${unread}` : '')
 }
 
+/** Counts the suggestions that were asked for: only the last one is used. */
 let lastRequest = 0
 
 /** Puts suggested lines onto the ticket, all in one go after everything was read: somebody may be typing in the ticket. */

@@ -35,6 +35,7 @@ function descriptionCell({ part_no, why, special }: LoadLine): Markup {
   }</td>`
 }
 
+/** How many the van has of the part. */
 function onVanCell({ part_no, have }: LoadLine): Markup {
   const key = keyOf(part_no)
   const tone = vanTone(key, have ?? page.VANQTY.get(key) ?? 0)
@@ -51,6 +52,7 @@ const rowToReceive = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
     <input type="checkbox" data-tick${line.checked && html` checked`}><span>${billOf(line.part_no)}</span></label></td>
   ${descriptionCell(line)}<td class="n">${tidy(figure(line.request))}</td>${boxCell(line)}<td class="case">${caseCellHtml(line, line.received)}</td></tr>`
 
+/** Whether the text is in a line's part number or name. */
 const containsText =
   (text: string) =>
   ({ part_no }: LoadLine) =>
@@ -93,6 +95,7 @@ export function paintCaseCell(cell: Element, line: Pick<LoadLine, 'cq'>, value: 
   if (step) cell.querySelector<HTMLElement>(`[data-step="${step}"]:enabled`)?.focus({ preventScroll: true })
 }
 
+/** The row of a line on the ticket; null if the filter hides it. */
 export const rowOf = ({ id }: LoadLine): HTMLElement | null => $('loadRows').querySelector(`[data-id="${id}"]`)
 
 /** Redraws all that depends on a line's quantity, but not its box: somebody may be typing there. */

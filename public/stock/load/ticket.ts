@@ -2,6 +2,7 @@
 import { numberIn } from '../../page/index.ts'
 import { page } from '../state.ts'
 
+/** The ticket that is open, without its lines. */
 export interface Load {
   /** Made on this device, so that a save pressed again goes on with the same ticket. */
   id: string
@@ -12,6 +13,7 @@ export interface Load {
   /** `build` while parts are requested, `receive` while the rep counts what came. */
   mode: 'build' | 'receive'
   doc_date: string
+  /** When the warehouse marked the load as pulled; null if it hasn't. */
   pulled_at: string | null
   /** How many lines the ticket has according to its note. */
   noted: number
@@ -19,6 +21,7 @@ export interface Load {
   linesShown: Set<string>
 }
 
+/** A line of the open ticket, as it is on the screen. */
 export interface LoadLine {
   id: string
   part_no: string

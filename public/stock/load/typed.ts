@@ -6,6 +6,7 @@ import { page } from '../state.ts'
 import { highlightRow, OPENWHY, paintCheckAll, paintLine, renderLoad, rowOf } from './table.ts'
 import { boxField, isReceiving, type LoadLine } from './ticket.ts'
 
+/** The line in whose row something was typed or pressed. */
 const lineAt = (target: EventTarget | null): LoadLine | undefined => {
   const id = (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
   return page.LROWS.find(line => line.id === id)
@@ -23,6 +24,7 @@ function takeTyped(line: LoadLine, value: string): void {
   paintLine(line)
 }
 
+/** Sets the quantity that an arrow leads to. */
 function setLoadQty(line: LoadLine, qty: string): void {
   highlightRow(rowOf(line)!)
   takeTyped(line, qty)

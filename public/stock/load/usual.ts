@@ -6,8 +6,10 @@ import { page } from '../state.ts'
 /** How many of a part a store orders at a time, on average, by the parts' keys. */
 export const USUAL = new Map<string, number>()
 
+/** `low`: the van has some, but fewer than a store usually orders. */
 type StockTone = 'unknown' | 'out' | 'low'
 
+/** What is wrong with the van's stock of a part; null if nothing is, or if no usual order is known. */
 export function vanTone(key: string, qty: number): StockTone | null {
   const usual = USUAL.get(key)
   if (!usual) return null

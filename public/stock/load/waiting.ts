@@ -7,16 +7,19 @@ import { addNotice, drawHeading } from '../hand/list.ts'
 import { page, whenChanged } from '../state.ts'
 import { linesNoted, openLoad } from './open.ts'
 
+/** A load ticket in the list. `notes` says with how many lines it was saved, `rn_stock_doc_lines` how many it has. */
 type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_at' | 'discard_requested_at'> & {
   rn_stock_doc_lines?: { count: number }[]
 }
 
+/** The waiting tickets, as last read. */
 let LOADS_WAITING: Ticket[] = []
 
 /** Whether other tickets wait besides this one. Suggest counts what they bring as if the van had it. */
 export const hasOtherTickets = (id: string): boolean => LOADS_WAITING.some(ticket => ticket.id !== id)
 
 const isDiscardAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
+/** Whether the rep can receive the load now. */
 const isPulled = (ticket: Ticket) => !!ticket.pulled_at && !isDiscardAsked(ticket)
 
 function waitingNotice(): Markup | false {
@@ -39,6 +42,7 @@ function waitingNotice(): Markup | false {
   )
 }
 
+/** How many lines a ticket has, and whether some were lost. */
 function linesOnTicket({ rn_stock_doc_lines, notes }: Ticket): Markup {
   const count = rn_stock_doc_lines?.[0]?.count
   const noted = linesNoted(notes)
@@ -81,6 +85,7 @@ const readWaiting = (van: string) =>
     .order('doc_date', { ascending: false })
     .order('created_at', { ascending: false })
 
+/** Reads the van's waiting load tickets, and lists them. */
 const loadOpenLoads = newest(
   async () => (page.LOC && !page.WH ? readWaiting(page.LOC.id) : null),
   answer => {
@@ -95,6 +100,7 @@ async function discard(id: string): Promise<void> {
   const ridingDeliveries = await client.from('rn_invoices').select('document_no').eq('rides_on', id)
   if (ridingDeliveries.error) return rnSay('Not discarded', ridingDeliveries.error.message)
   const n = ridingDeliveries.data.length
+  // A warning about deliveries that were to go out with this load.
   const rides = n
     ? ` ${counted(n, 'delivery', 'deliveries')} ${n === 1 ? 'rides' : 'ride'} on it (${ridingDeliveries.data
         .map(({ document_no }) => document_no)
@@ -110,6 +116,7 @@ async function discard(id: string): Promise<void> {
     )
 }
 
+/** Asks the warehouse to discard a pulled load. `by`: the person who asks; null takes the request back. */
 async function requestDiscard(id: string, by: string | null): Promise<void> {
   if (
     by &&
@@ -130,6 +137,7 @@ async function requestDiscard(id: string, by: string | null): Promise<void> {
   if (error) await rnSay('Not changed', error.message)
 }
 
+/** What the buttons of a ticket do, by their `data-act`. */
 const acts: Record<string, (id: string) => Promise<unknown>> = {
   discard,
   ask: id => requestDiscard(id, page.ME!.id!),

@@ -10,14 +10,14 @@ import { billOf, loadProducts } from '../parts.ts'
 import { changed, page, type CountRow } from '../state.ts'
 import { isShowing } from '../views.ts'
 
-/** A special order that the receipt was about. */
+/** A special order that the receipt was about: how many of which part, and the name of the store. */
 interface Special {
   qty: number
   part: string
   account: string
 }
 
-/** What was posted for an order, as the database answers it. */
+/** What was posted for an order, as the database answers it. `lines` and `units`: how many arrived. */
 interface Received {
   lines: number
   units: number
@@ -37,6 +37,7 @@ const actOf = (order: string) => actsOfLogin() + order
 
 const alreadyReceived = 'That order has already been received.'
 
+/** How many lines and units arrived. `figures`: the quantity of each line. */
 const sumOf = (figures: number[]): Pick<Received, 'lines' | 'units'> => ({
   lines: figures.filter(qty => qty > 0).length,
   units: toThousandth(figures.reduce((sum, qty) => sum + Math.max(0, qty), 0)),
@@ -60,6 +61,7 @@ export const receiptWords = (stands: number[], otherwise: boolean): Markup => ou
 
 /** The messages about received orders that are shown above the stock. The message about a second order is added to the first one. */
 let shownMessages: Markup[] = []
+/** Shows the message about a received order above the stock. */
 function tellOutcome(received: Received): void {
   shownMessages = [...($('stockMsg').textContent ? shownMessages : []), outcome(received)]
   tell('stockMsg', html`${shownMessages.map((words, i) => html`${i > 0 && ' '}${words}`)}`, 'ok')
@@ -119,6 +121,7 @@ export async function startOrderReceive(id: string): Promise<void> {
   )
 }
 
+/** How many arrived, where a blank line counts as 0. */
 const arrivedQty = ({ counted }: CountRow): number => toThousandth(numberIn(counted) ?? 0)
 
 async function postOrderReceive(): Promise<void> {

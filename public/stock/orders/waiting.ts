@@ -7,6 +7,7 @@ import { tidy } from '../figures.ts'
 import { page, whenChanged } from '../state.ts'
 import { startOrderReceive, tellWhatWasPosted } from './receive.ts'
 
+/** The entry of an order. `isRead`: whether its lines and special orders could be read. */
 function row({ id, created_at, notes, lines, units, specials }: StockOrder, isRead: boolean): Markup {
   const about = [
     isRead && `${counted(lines, 'line')}, ${tidy(units)} units`,
@@ -17,6 +18,7 @@ function row({ id, created_at, notes, lines, units, specials }: StockOrder, isRe
     <button type="button" class="btn sm go" value="${id}">Receive it</button></li>`
 }
 
+/** Reads the waiting stock orders, and lists them. */
 const loadOpenOrders = newest(
   async () => (page.WH && page.LOC ? readStockOrders() : null),
   answer => {

@@ -29,6 +29,7 @@ import { page } from '../state.ts'
 import { renderSpecialOrders } from './list.ts'
 import { sayUnread, SO_ACCTS, SO_NAMES } from './state.ts'
 
+/** Reads the stores that an order can be for and, for admins, the people in whose name they may request it. */
 async function readPickers() {
   const territory = page.TERR!.id
   const [stores, people] = await Promise.all([
@@ -130,6 +131,7 @@ async function raiseSpecialOrder(): Promise<void> {
   for (const box of ['soPart', 'soQty', 'soNeeded', 'soNote']) boxOf(box).value = ''
   soHint()
   await renderSpecialOrders()
+  // Names the rep for whom somebody else has made the request.
   const whose = other ? ` in ${SO_NAMES.get(other) || 'the rep'}'s name` : ''
   const asTyped = product ? '' : ' The catalogue could not place that part number, so it carries it as typed.'
   tell(

@@ -31,14 +31,19 @@ async function read() {
   return { orders, error }
 }
 
+/** What the list calls a person. */
 const nameOf = (id: string | null) => (id === page.ME!.id ? 'you' : (SO_NAMES.get(id ?? '') ?? '—'))
 
+/** A day as 10/02/2026. */
 const soDate = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+)$/, '$2/$3/$1') ?? '—'
 
+/** Whether this person has requested or entered the order, or is an admin. */
 const isMineToChange = ({ requested_by, raised_by }: SpecialOrder) =>
   [requested_by, raised_by].includes(page.ME!.id!) || rnIsAdmin(page.ME!.role)
+/** Whether this person can still change or withdraw the order. */
 const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMineToChange(order)
 
+/** Whether somebody has turned the order down, and that waits for approval. */
 const isAskedToClose = ({ rn_special_order_turndowns: asked }: SpecialOrder) =>
   asked.some(({ status }) => status === 'requested')
 /**
@@ -48,6 +53,7 @@ const isAskedToClose = ({ rn_special_order_turndowns: asked }: SpecialOrder) =>
 const mayTurnDown = (order: SpecialOrder): boolean =>
   order.status === 'fulfilled' && !order.refused_at && !order.invoiced_at && !isAskedToClose(order)
 
+/** What follows the status of an order: where its goods are, or that the store doesn't want them. */
 function whereItIs(order: SpecialOrder): string {
   const { status, refused_at, invoiced_at, loaded_at, van_id, stock_order_id, rn_invoices: paper } = order
   if (status === 'approved') return stock_order_id ? ' · ordered from the supplier' : ''
@@ -61,6 +67,7 @@ function whereItIs(order: SpecialOrder): string {
   return loaded_at ? ` · on ${whose} load ticket` : ' · in the warehouse, to deliver'
 }
 
+/** The color of each status, as a class. */
 const tones: Record<string, string> = { requested: ' gold', approved: ' good', declined: ' bad', revoked: ' bad' }
 
 function row(order: SpecialOrder): Markup {
@@ -139,6 +146,7 @@ async function changeOrder(order: SpecialOrder): Promise<void> {
   )
 }
 
+/** Requests that an order be closed whose store doesn't want the goods any more. */
 async function askTurnDown({ id, part_no, qty, account_id, distributor_id, accounts }: SpecialOrder): Promise<void> {
   const turndown = await turnDown({ ids: [id], part_no, qty, account_id, distributor_id }, page.ME!.id!)
   if (!turndown) return

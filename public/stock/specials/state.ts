@@ -3,6 +3,7 @@ import type { Row } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 
+/** The document that bills a special order. */
 type Paper = Pick<Row<'rn_invoices'>, 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
 
 /** A special order, with the present name of its store, the document that bills it, and the requests to turn it down. */
@@ -27,6 +28,7 @@ export const so = {
 
 /** Why the list of orders, or the list of stores to choose from, could not be read. */
 const unread = { list: '', stores: '' }
+/** Notes why something could not be read, or '' if it could, and shows the message. */
 export function sayUnread(now: Partial<typeof unread>): void {
   const why = Object.values(assign(unread, now)).find(Boolean)
   tell('soUnread', why ? `Could not read the special orders: ${why}` : '')

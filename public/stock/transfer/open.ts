@@ -21,6 +21,7 @@ export interface Transfer {
 /** The transfer that is on the screen. */
 export let XFER: Transfer | null = null
 
+/** How many units a transfer has. */
 export const unitsOf = ({ lines }: Transfer): number =>
   toThousandth(lines.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0))
 
@@ -31,6 +32,7 @@ function stateOf({ doc: { status, sent_at, received_at }, to }: Transfer): strin
   return sent_at ? `waiting for territory ${to} to sign` : 'draft'
 }
 
+/** One end of the transfer: who has signed there, and when. */
 function signature(whose: string, at: string | null, name: string | null): Markup {
   const time =
     at &&

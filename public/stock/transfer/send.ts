@@ -13,11 +13,13 @@ import { page, type Location } from '../state.ts'
 import { showXfer, type Transfer } from './open.ts'
 import { loadOpenXfers } from './waiting.ts'
 
+/** A van, as a place that holds stock. */
 type Van = Pick<Location, 'id' | 'name' | 'territory_id' | 'kind'>
 
 /** The vans that the sheet can send to. */
 let XFER_LOCS: Van[] = []
 
+/** Reads the other vans, and lists them to choose from. */
 async function fillVans(): Promise<void> {
   XFER_LOCS = []
   draw($('xferTo'), html``)
@@ -61,6 +63,7 @@ const isAsTyped = ({ doc, lines }: Transfer, van: string) =>
   ]) === JSON.stringify([van, rowsToSend().map(({ part_no, qty }) => [part_no, qty])])
 
 async function send(van: string): Promise<void> {
+  // If the van holds less than the sheet expected, only its present stock (`hand`) comes back, and nothing was sent.
   const said = await post<Transfer | { hand: Balance[] }>(id =>
     client.rpc('rn_transfer_send', {
       p_id: id,
@@ -79,6 +82,7 @@ async function send(van: string): Promise<void> {
     return void isTooMuch()
   }
   void loadOpenXfers()
+  // Whether an earlier press had sent the transfer already, with other lines.
   const wasSentBefore = !isAsTyped(said, van)
   showXfer(said)
   if (wasSentBefore)

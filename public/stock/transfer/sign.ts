@@ -9,6 +9,7 @@ import { dropXfer, loadOpenXfers } from './waiting.ts'
 
 const say = (words: string, tone?: 'ok' | 'busy') => tell('xferMsg', words, tone)
 
+/** The backend's answer to an act. A `status` of 0 means that nothing answered. */
 interface Answer {
   status: number
   error: { message: string } | null

@@ -6,7 +6,7 @@ import { readAtStart } from '../come-in.ts'
 import { page, whenChanged } from '../state.ts'
 import { openXfer } from './open.ts'
 
-/** The names of the distributor's locations, by their ids. */
+/** Answers a function that names a location by its id; “?” if the name is not known. */
 async function readVanNames(): Promise<(id: string | null) => string> {
   const { data } = await rnFetchAll(() => client.from('rn_stock_locations').select('id, name'))
   return id => data?.find(van => van.id === id)?.name ?? '?'
@@ -28,6 +28,7 @@ async function read() {
   return { data: data ?? [], error, nameOf }
 }
 
+/** The transfers in the list, and a function that names a location by its id. */
 type Read = Awaited<ReturnType<typeof read>>
 
 function row(
@@ -46,6 +47,7 @@ function row(
     <button type="button" class="btn sm${canSign && ' go'}" value="${id}">${canSign ? 'Sign for it' : 'Open'}</button></li>`
 }
 
+/** Reads the waiting transfers, and lists them. */
 export const loadOpenXfers = newest(read, ({ data, error, nameOf }) => {
   $('openXfers').hidden = !error && !data.length
   if (error) draw($('openXferList'), html`<li class="msg">Could not read the transfers: ${error.message}</li>`)

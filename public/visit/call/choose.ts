@@ -10,13 +10,14 @@ import type { Account } from '../state.ts'
 import { mergeSavedVisits, type Merged } from './merge.ts'
 import { openCalls, type OpenCall } from './read.ts'
 
+/** How many lines a call has; null if that could not be read. */
 async function lineCountOf({ visit, held }: OpenCall): Promise<number | null> {
   if (held) return held.payload.rows.length
   return (await client.from('rn_visit_lines').select('id', { count: 'exact', head: true }).eq('visit_id', visit.id))
     .count
 }
 
-/** Asks which of several open calls to open. `typed`: a sentence on where unsaved work is, or null. */
+/** Asks which of several open calls to open. `typed`: a sentence on where unsaved work is, or null. Answers null when the rep goes back. */
 async function askWhichOpen(
   account: Account,
   calls: OpenCall[],
@@ -45,6 +46,7 @@ async function askWhichOpen(
   )
 }
 
+/** How a store's call is to be opened. */
 export interface OpenOptions {
   /** The page's address names the store already, so the browser's history gets no new entry. */
   isInAddress?: boolean
@@ -66,13 +68,15 @@ export interface OpenOptions {
   list?: Promise<unknown>
 }
 
+/** The call that opens, and what is known of it. */
 export interface Chosen {
   /** The saved call to open; null for a new one. */
   call: OpenCall | null
   /** The unsaved work on this device, if it belongs to this call. */
   draft?: VisitJob | null
-  /** As in `OpenCalls`. */
+  /** When the device's copy of the store's open calls was made; true if that isn't known; null if the server has answered. */
   copiedAt: number | true | null
+  /** What became of the merge, if the rep has chosen to merge the store's calls. */
   merged: Merged | null
   /** The server has answered, and not the device's copy. */
   isLive: boolean
@@ -93,9 +97,13 @@ async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<bool
   return data ? !data.length : !!draft.born
 }
 
+/** The day on which a draft was typed, for instance 9/23. */
 const typedOn = ({ head }: VisitJob): string => shortDate(rnToday(head.updated_at))
 
-/** Asks before a store's draft is lost. A device keeps one for each store: a new call deletes it, and typing on another call replaces it. */
+/**
+ * Asks before a store's draft is lost. A device keeps one for each store: a new call deletes it, and typing on another call replaces it. `act`: what
+ * the rep is about to do, for instance "Start new".
+ */
 function mayLoseDraft(draft: VisitJob, act: string, { name }: Account, when = ''): Promise<boolean> {
   rnBarFinish()
   return rnConfirm(
@@ -115,16 +123,19 @@ export async function choose(
     if (typed && !(await mayLoseDraft(typed, 'Start new', account))) return null
     return { call: null, copiedAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   }
+  // The open call whose row the rep has pressed, if that isn't the latest one.
   const older = calls.slice(1).find(call => call.visit.id === resumes)
   const savedCall = calls.find(call => call.visit.id === visit) ?? older ?? calls[0] ?? null
   if (!savedCall && refused) return { call: null, copiedAt, merged: null, isLive, refused }
   const draft = draftOf(account.id)
+  // The open call that the draft belongs to.
   const draftCall = draft && calls.find(call => isDraftOf(draft, call.visit))
   if (older && draftCall && draftCall !== older) {
     const act = `Open the visit of ${older.visit.visit_date}`
     if (!(await mayLoseDraft(draft, act, account, ' once you type on this one'))) return null
   }
   const isDraftForNew = !visit && !older && (await isForNew(draft, calls))
+  // The draft, if it belongs to the call that opens. Null stands for a new call.
   const draftFor = (call: OpenCall | null) =>
     draft && (call ? isDraftOf(draft, call.visit) : isDraftForNew) ? draft : null
   if (fromHistory || visit || older || calls.length + Number(isDraftForNew) < 2) {

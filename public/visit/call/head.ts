@@ -11,6 +11,7 @@ import { accountLink, crumb } from '../views.ts'
 
 const pill = (words: string, cls = 'gold') => html`<span class="pill ${cls}">${words}</span>`
 
+/** The line on the state of a call that isn't finished; null for a new one. */
 function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null {
   const paper = paperStatus()
   if (paper)
@@ -36,6 +37,7 @@ export function drawState({ isHeld = false, copyAt = null as number | true | nul
   draw($('sheetSub'), html`${state}${clashWords(clashesForMe(page.VISIT?.unread))}`)
 }
 
+/** Draws all that is above the sheet. `from`: whether the call is held here, or comes from the device's copy (as for `drawState`). */
 export function drawHead(from: Parameters<typeof drawState>[0] = {}): void {
   const { ACCOUNT: account, VISIT: visit, READONLY } = page
   crumb(

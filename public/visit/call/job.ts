@@ -18,11 +18,14 @@ import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 
+/** A save of a call: its head, its lines, and what it changes on the store's shelf. */
 export type VisitJob = HeldVisit['payload']
 
+/** Whether a held save of the call takes the line's part off the store's shelf. */
 const wasTakenOffShelf = ({ known }: Visit, { part_no }: Line) =>
   !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)
 
+/** The lines of a save. Those without any figure are left out. */
 function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
   return lines.filter(hasFigures).map(line => ({
     // A new line gets its id here, so that the next save writes the same row.
@@ -50,7 +53,9 @@ export const stateAsRead = (
   rows: id ? [...rowsOf(lines, id, distributorOf(account)), ...spare] : [],
 })
 
+/** Makes a save of the call as the sheet shows it now. `status`: what the call's status will be. */
 export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
+  // Later than the last save, even if that came from a device whose clock is ahead.
   const now = momentAfter(visit.updated_at)
   const distributor_id = distributorOf(account)
   const id = visit.id ?? visit.newId!
@@ -107,6 +112,7 @@ export const shelfChangesOf = ({ parRows, newShelfRows = [] }: VisitJob): KnownC
   ...newShelfRows,
 ]
 
+/** What the list of held work shows of a save. */
 export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel => ({
   account: account.name,
   visit_date: head.visit_date,
@@ -128,6 +134,7 @@ export function takeIdsOf(job: VisitJob, held: VisitJob, lines: Line[]): void {
   if (own !== held.head.id) assign(job, withHeldShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born
+  // The ids of the held count's lines, by the part's key.
   const ids = new Map(held.rows.map(row => [keyOf(row.part_no), row.id]))
   for (const row of job.rows) {
     const id = ids.get(keyOf(row.part_no)) ?? row.id

@@ -8,6 +8,7 @@ import type { OpenCall } from './read.ts'
 
 type Visit = OpenCall['visit']
 
+/** What became of a merge, in words for the rep. */
 export interface Merged {
   words: string
   isGood: boolean
@@ -15,6 +16,7 @@ export interface Merged {
   allGone?: boolean
 }
 
+/** What the database answers to a merge. `followed`: what the merge has changed on the call's paper. */
 interface Answer {
   /**
    * The call that the others were merged into: the first one. If somebody else had merged the first one into another call by then, it is that other

@@ -48,7 +48,7 @@ function goOn(): void {
   allowDraft(true)
 }
 
-/** Guesses which call will open, by what the list knows. It is mostly right, so that call's sheet is read at once. */
+/** Guesses by what the list knows which call will open: its id, or null for a new one. Mostly that is right, so that call's sheet is read at once. */
 const expectedCall = ({ id }: Account, { startsNew, visit, resumes }: OpenOptions): string | null =>
   startsNew ? null : (visit ?? resumes ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
 
@@ -62,9 +62,10 @@ async function decline({ isInAddress }: OpenOptions): Promise<void> {
   showPick()
 }
 
+/** All that was read for a call's sheet. */
 type Sheet = Awaited<ReturnType<typeof readSheet>>
 
-/** What could not be read of a call, and why. */
+/** What could not be read of a call, and why; null if nothing is missing. */
 function unreadOf({ id }: Account, { lines, whyNoShelf }: Sheet): string | null {
   if (lines?.error) return `lines of this visit: ${lines.error.message}`
   // A throw-away account needs no shelf.
@@ -78,6 +79,7 @@ function refuse(why: string): void {
 }
 
 async function open(account: Account, how: OpenOptions): Promise<void> {
+  // Tells later whether the rep still waits for this call, and has asked for no other view.
   const isWanted = asking()
   warmPause()
   const guess = expectedCall(account, how)
@@ -99,6 +101,7 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   const sheet = await (id === guess && !merged ? earlyRead : readSheet(account.id, id))
   await Promise.all([how.list, loadCanon(), stockRead])
   if (!isWanted()) return
+  // Whether the call's lines are up to date, and not from the device's copy.
   const isKnown = !call || !!call.held || isLive(sheet.lines!)
   if (how.visit && !isKnown) return goOn()
   const unread = call?.held ? null : unreadOf(account, sheet)
@@ -170,6 +173,7 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, s
   // Goods that the store turned down after `heard_until` come off the call's order. All orders of a new call come from its draft, so it takes over
   // the draft's `heard_until`.
   const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew, heard_until: draft?.head.heard_until }
+  // `spare`: saved lines that the sheet doesn't show.
   const { lines, spare } = call
     ? linesOfCall(call, sheet.lines?.data ?? [])
     : { lines: (page.SHELVES.get(account.id) ?? []).map(blankLine), spare: [] }
@@ -210,6 +214,7 @@ function mergeDraft({ call, draft }: Chosen): Restored | null {
   return restored
 }
 
+/** Opens a call at a store. `id`: the store's. */
 export async function openAccount(id: string, how: OpenOptions = {}): Promise<void> {
   const account = accountWith(id)
   if (!account) return

@@ -5,6 +5,7 @@ import { isHanded } from '../../session/index.ts'
 import { heldInvoiceFor, loadHeld } from '../held/jobs.ts'
 import { docNamed } from '../paper/status.ts'
 
+/** A document of a call. `isHeld`: the document is on this device only. */
 export type Doc = Pick<
   Row<'rn_invoices'>,
   'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'pulled_at'
@@ -23,7 +24,9 @@ const asDoc = ({ head, ink }: NonNullable<HeldDocuments['payload']['docs']>[numb
   isHeld: true,
 })
 
+/** What has to be known of a call before it is discarded or merged. */
 export interface VisitPaper {
+  /** Void documents and held ones, too. */
   docs: Doc[]
   /** Documents that can be deleted or voided with the call. */
   removable: Doc[]
@@ -32,7 +35,7 @@ export interface VisitPaper {
   /** Special orders that the call has requested and that haven't arrived. */
   requested: Pick<Row<'rn_special_orders'>, 'part_no' | 'qty' | 'status'>[]
   lines: Pick<Row<'rn_visit_lines'>, 'part_no' | 'ordered'>[]
-  /** What the call orders and no document bills. */
+  /** What the call orders and no document bills. Goods that come back have a negative quantity. */
   owes: { part_no: string; qty: number }[]
   /** When the call was last saved on the server; null when it never was. */
   savedAt: string | null
@@ -41,6 +44,7 @@ export interface VisitPaper {
 
 export const docNames = (docs: Doc[]): string => docs.map(docNamed).join(', ')
 
+/** Reads a call's documents, its order and its special orders. `visit`: the call's id. */
 export async function visitPaper(visit: string): Promise<VisitPaper> {
   const [{ data, error }, call, asked, owes] = await Promise.all([
     client
@@ -75,7 +79,10 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
   }
 }
 
-/** Deletes drafts and voids other documents, unless somebody has signed them or handed over their goods since they were read. */
+/**
+ * Deletes drafts and voids other documents, unless somebody has signed them or handed over their goods since they were read. Answers in words what is
+ * gone, and what was kept and why.
+ */
 export async function clearPaper(toClear: Doc[]): Promise<{ gone: string[]; kept: string[] }> {
   const [gone, kept]: string[][] = [[], []]
   // Held documents are discarded with the held call.
@@ -91,6 +98,7 @@ export async function clearPaper(toClear: Doc[]): Promise<{ gone: string[]; kept
 const table = () => client.from('rn_invoices')
 const changedMeanwhile = ' — it moved on before this ran'
 
+/** Answers why the draft could not be deleted, in words that follow the document's name; null when it is gone. */
 async function deleteDraft({ id }: Doc): Promise<string | null> {
   // oxlint-disable-next-line fieldhand/one-way -- deletes a draft that nobody has signed since
   const answer = await table()
@@ -105,6 +113,7 @@ async function deleteDraft({ id }: Doc): Promise<string | null> {
   return why && (answer.error ? `: ${why}` : changedMeanwhile)
 }
 
+/** Voids a document that was issued or submitted. Answers as `deleteDraft` does. */
 async function voidPaper({ id }: Doc): Promise<string | null> {
   const sent = await table()
     .update({ status: 'void', voided_at: new Date().toISOString() })

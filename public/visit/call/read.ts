@@ -15,17 +15,20 @@ import { page, type Line, type Visit } from '../state.ts'
 import { readLines } from './lines.ts'
 
 export const readOpenVisits = (account: string) => rnOpenCalls(client, account)
+/** The same request as `readOpenVisits`. If the page has sent it ahead (`beginSheet`), that answer is used. */
 const askOpenVisits = early((account: string) => Promise.resolve(readOpenVisits(account)))
 
 /** Reads a call again for the device's copy, after a save. Without signal, an older copy would bring back the older count. */
 export const renewCopy = (account: string, visit: string) =>
   Promise.all([readOpenVisits(account), readLines(visit), readPaper(visit)])
 
+/** An open call of a store. `held`: the save of it that waits on this device, or null. */
 export interface OpenCall {
   visit: Visit & { id: string }
   held: HeldVisit | null
 }
 
+/** A held call in the form in which the server would answer it. */
 const headOf = ({ payload: { head } }: HeldVisit): OpenCall['visit'] => ({
   id: head.id,
   account_id: head.account_id,
@@ -46,11 +49,13 @@ const newestFirst = ({ visit: a }: OpenCall, { visit: b }: OpenCall) =>
   b.visit_date.localeCompare(a.visit_date) ||
   new Date(b.created_at ?? 0).getTime() - new Date(a.created_at ?? 0).getTime()
 
+/** The open calls of one store. */
 interface OpenCalls {
   /** Newest first. */
   calls: OpenCall[]
   /** When the device's copy of these calls was made; true if that isn't known; null if the server has answered. */
   copiedAt: number | true | null
+  /** The server has answered, and not the device's copy. */
   isLive: boolean
   /** Why the server refused to list the calls; null when it didn't. */
   refused: string | null
@@ -65,6 +70,7 @@ function isTypedOn(visit: OpenCall['visit']): boolean {
   return !!draft && isDraftOf(draft, visit) && rnToday(draft.head.updated_at) === rnToday()
 }
 
+/** Finds a store's open calls: those on the server, and those that are held on this device. */
 export async function openCalls(account: string): Promise<OpenCalls> {
   const [answer] = await Promise.all([askOpenVisits(account), loadHeld()])
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))

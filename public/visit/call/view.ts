@@ -16,7 +16,9 @@ import { warmPause } from '../warm.ts'
 import { drawHead } from './head.ts'
 import { readLines } from './lines.ts'
 
+/** Opens a finished call. `id`: the call's. */
 export async function viewVisit(id: string): Promise<void> {
+  // Tells later whether the rep still waits for this call, and has asked for no other view.
   const isWanted = asking()
   allowDraft(false)
   tell('histMsg', '')

@@ -16,9 +16,11 @@ export async function askDay(job: Job, paper?: HeldDocuments): Promise<boolean> 
   const isSigned = paper?.payload.docs?.some(({ ink }) => ink)
   const asksTime = !!paper && rnAsksItsTime(paper)
   const asksDay = rnAsksItsDay(job)
+  // The days on which the held work can have been done, latest first.
   const possible = rnDaysOf(job)
   // The date that the call has now is offered as well, unless it is in the future, or in a year like 1970, at which a clock without power starts.
   const own = datedOn < '2000' || datedOn > today ? [] : [datedOn]
+  // The days that the rep can choose from.
   const days = new Set(asksDay ? [today, ...possible, ...own] : possible.filter(day => day >= datedOn))
   const title = asksDay ? `Which day was the call at ${account}?` : `When did ${account} sign?`
   const dated = html`It is dated <b>${mdOf(datedOn)}</b>, and today is <b>${mdOf(today)}</b>. ${

@@ -38,17 +38,21 @@ export const loadHeld = async (): Promise<void> => {
   HELD = await rnOutbox.all()
 }
 
+/** Whether held work is a call's count, and not its documents. */
 const isCount = (job: Job): job is HeldVisit => job.kind === 'visit-save'
 
 /** The newest count of an account that is held here. */
 export const heldOf = (account: string): HeldVisit | undefined =>
   HELD.filter(isCount).findLast(({ payload }) => payload.head.account_id === account)
+/** All counts of an account that are held here, one for each call. */
 export const heldCounts = (account: string): HeldVisit[] =>
   HELD.filter(isCount).filter(({ payload }) => payload.head.account_id === account)
+/** The count of a call, if it is held here. `visit`: the call's id. */
 export const heldVisitJob = (visit: string | null): HeldVisit | undefined =>
   HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
 
 const isPaper = (job: Job): job is HeldDocuments => job.kind === 'invoice'
+/** All documents that are held here for a call. `visit`: the call's id. */
 export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined =>
   HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
 
@@ -62,7 +66,7 @@ export function statusHere({ id, status }: { id: string; status: string }): stri
   return isOver ? 'complete' : (heldVisitJob(id)?.payload.head.status ?? status)
 }
 
-/** An account's calls, newest first. */
+/** An account's calls, newest first, each with its status as far as this device knows (`statusHere`). */
 export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? []): PastVisit[] =>
   known.map(visit => ({ ...visit, status: statusHere(visit) }))
 
@@ -107,6 +111,7 @@ const whyHere = (job: Job): Markup[] =>
     .filter(Boolean)
     .map(line => html`<br>${line}`)
 
+/** An unsaved count at a store that is no longer on the list. */
 type StrandedDraft = ReturnType<typeof strandedDrafts>[number]
 
 function strandedRow(draft: StrandedDraft): Markup {
@@ -122,6 +127,7 @@ function strandedRow(draft: StrandedDraft): Markup {
   </li>`
 }
 
+/** For instance "3 lines", or "2 documents". */
 const jobSize = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : counted(job.label.docs, 'document'))
 
 /** For instance "3 visits and 4 documents are". */
@@ -136,6 +142,7 @@ function heldWords(): string {
 let isSending = false
 /** The held jobs at the time of the last message on sending. The message stays until they change. */
 let jobsAtMessage: string | null = null
+/** The held jobs and their states, as text to compare. */
 const jobsNow = () => HELD.map(({ id, status }) => `${id} ${status}`).join()
 
 /** Draws the list of held work. `keepsMessage`: the message line tells the result of sending, and isn't overwritten. */
@@ -241,10 +248,12 @@ async function confirmDiscard(job: Job): Promise<boolean> {
   )
 }
 
+/** Makes the list of held work react to presses and changes. `redraw` draws the whole Visits list, and `reload` reads it again, too. */
 export function wireHeld(redraw: () => void, reload: () => Promise<void>): void {
   async function send(button: HTMLButtonElement, ids: string[]): Promise<void> {
     button.disabled = isSending = true
     const before = HELD.length
+    // What the first refusal said.
     let why = ''
     await correctTimes()
     for (const id of ids) {
@@ -274,6 +283,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
   }
   async function sendAll(): Promise<void> {
     const ids: string[] = []
+    // The name of a store that is in use in another tab.
     let busyStore = ''
     for (const job of HELD) {
       if (await rnIsWorkedOn(job)) busyStore = job.label.account

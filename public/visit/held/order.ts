@@ -7,6 +7,7 @@ import { heldInvoiceFor } from './jobs.ts'
 export const orderSnap = (lines: Line[]): Record<string, number> =>
   Object.fromEntries(lines.flatMap(({ part_no, ordered }) => (ordered ? [[keyOf(part_no), ordered]] : [])))
 
+/** Whether the order differs from the one that the call's held documents were made from. False if none are held. `visit`: the call's id. */
 export function orderDiffers(visit: string | null, lines: Line[]): boolean {
   const job = heldInvoiceFor(visit)
   if (!job) return false

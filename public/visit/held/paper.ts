@@ -9,12 +9,14 @@ import { page } from '../state.ts'
 /** Reads the letterhead. It is empty where neither the server nor the device has it: the paper itself says what is missing. */
 export const distReads = async (): Promise<Distributor> => (await readLetterhead(page.ME?.distributor_id ?? '')).dist
 
+/** For instance "OEM slip", or "Invoice · equipment" for written-off machines. */
 export const heldLabel = ({ kind, product_kind }: HeldDocument['head']): string =>
   product_kind && product_kind !== 'product' ? `Invoice · ${product_kind}` : rnKindLabel(kind)
 
 /** Rounds to cents as the database does: half a cent goes up, also below zero. */
 const roundCents = (amount: number) => Math.floor(Number((amount * 100).toFixed(6)) + 0.5) / 100
 
+/** What a line costs with the incentive; null if it has no price. */
 const amountOf = ({ qty, unit_price, unit_incentive }: HeldDocument['lines'][number]): number | null =>
   unit_price === null || unit_price === undefined
     ? null

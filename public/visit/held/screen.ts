@@ -32,6 +32,7 @@ let HELD_DIST: Letterhead | null = null
  */
 let WAITING: Row<'rn_waiting_money'>[] = []
 
+/** A document of the view, by its place there. */
 export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payload.docs?.[i]
 /** How the store pays when it signs, by check for instance; null if it pays later. */
 export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
@@ -72,6 +73,7 @@ async function toSheet(): Promise<void> {
   await sayHeldDocs()
 }
 
+/** For instance "3 lines · $120.00". */
 const sizeOf = (doc: HeldDocument): string =>
   `${counted(doc.lines.length, 'line')}${doc.head.kind === 'oem' ? '' : ` · ${usd(heldTotal(doc))}`}`
 
@@ -131,6 +133,7 @@ export async function changeHeld(i: number, change: Partial<HeldDocument>): Prom
   return undefined
 }
 
+/** Shows the call's held documents. `words`: a message above them. */
 export async function openHeldDocs(words = ''): Promise<void> {
   await loadHeld()
   const job = heldInvoiceFor(page.VISIT?.id ?? null)
@@ -156,12 +159,14 @@ const whyGone = () =>
   isDiscarded
     ? discardedElsewhere
     : 'These documents were sent from another tab. To clear a signature or void a document, go to the Invoices tab.'
+/** Whether the documents have left this device: they were sent or discarded. */
 const isGone = async () => !(await rnOutbox.get(HELD_JOB!.id))
 
 async function clear(i: number): Promise<void> {
   if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
   if (await isGone()) return tell('heldDocMsg', whyGone())
   const { ink, payment, cleared = [] } = heldDoc(i)!
+  // The server may have both already, if an answer was lost. It finds them by these ids.
   const clearedIds = { ink_id: ink?.ink_id, payment_id: payment?.id }
   const why = await changeHeld(i, { ink: null, payment: null, cleared: [...cleared, clearedIds] })
   if (why) tell('heldDocMsg', why)
@@ -234,6 +239,7 @@ async function sendNow(): Promise<void> {
   if (!HELD_JOB) return
   const { id, payload } = HELD_JOB
   tell('heldDocMsg', 'Sending…', 'busy')
+  // The id of the first document that was sent.
   let document = ''
   await correctTimes()
   const outcome = await sendHeld(id, sent => {

@@ -10,6 +10,7 @@ let SENDERS: Record<string, string[] | null | undefined> = {}
  */
 let askedFor: { jobs: Job[]; draftIds: string } | null = null
 
+/** What the server has to know of a held job to tell who may send it. */
 function askedJob({ id, kind, payload }: Job) {
   const { account_id } = (kind === 'invoice' ? payload.docs?.[0]?.head : payload.head) ?? {}
   return { id, account_id, paper: kind === 'invoice' }
@@ -34,12 +35,14 @@ export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () =>
 }
 
 const officeHint = 'Show this to the office before you discard it.'
+/** Whether the store of held work is gone. `id`: that of the job or the draft. */
 const isGone = (id: string) => SENDERS[id] === null
 
 /** Says what happened to the store of a draft. */
 export const storeGoneWords = ({ head }: VisitJob): string =>
   `Its store is no longer on ${isGone(head.id) ? 'file' : 'your list'}. ${officeHint}`
 
+/** Names those who can send a held job. Blank if this login can. */
 export function sendersOf({ id }: Job): string {
   const names = SENDERS[id]
   if (names === undefined) return ''

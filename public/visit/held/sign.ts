@@ -18,6 +18,7 @@ import { isThrowCall, page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
 import { changeHeld, heldDoc, heldPay, waitingFor } from './screen.ts'
 
+/** What the rep is told about lines that have no price yet. */
 const LATER =
   "Prices on the store's price list need signal. They are added once the invoice is sent, and the store can sign then."
 
@@ -25,6 +26,7 @@ const LATER =
 let HS_DOC = -1
 let signPad: SignBox
 
+/** Opens the window for a document. `i`: its place among the held ones. */
 export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
@@ -38,7 +40,9 @@ export async function openHeldSign(i: number): Promise<void> {
   const payMethod = heldPay()
   $('hsPay').hidden = !payMethod || doc.head.kind !== 'product'
   boxOf('hsMethod').value = payMethod ?? 'check'
+  // In dollars, rounded to the cent.
   const total = toCents(heldTotal(doc))
+  // `brought`: money that was taken before and pays for this document. `due`: what is left to pay; a credit if it is below 0.
   const { brought, due } = payFromWaiting(total, waiting)
   boxOf('hsAmount').value = due > 0 || !brought.length ? due.toFixed(2) : ''
   $('hsBefore').textContent = brought.length
@@ -47,6 +51,7 @@ export async function openHeldSign(i: number): Promise<void> {
   openModal('mHeldSign', undefined, signPad.mayLeave)
 }
 
+/** The payment that was typed in the window; null if there is none. */
 function paymentFor({ head }: HeldDocument): HeldDocument['payment'] {
   const amount = toCents(Number(boxOf('hsAmount').value))
   if ($('hsPay').hidden || !(amount > 0)) return null

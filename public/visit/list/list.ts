@@ -28,6 +28,7 @@ export function showPick(): void {
   void rnOutboxDrainNext('left the sheet').catch(() => {})
 }
 
+/** Shows the list, and gives it an entry in the browser's history. */
 export function backToPick(): void {
   rnPushView({ t: page.TERR?.id })
   showPick()

@@ -7,6 +7,7 @@ import { device, grouped, whenIdle } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { page, type Arrival, type PastVisit, type ShelfRow, type Turndown } from '../state.ts'
 
+/** A special order that has arrived, on the list. `doc`: the document that bills it. `turndown`: set if the store doesn't want it. */
 export type ListedArrival = Pick<
   Row<'rn_special_orders'>,
   | 'id'
@@ -20,6 +21,7 @@ export type ListedArrival = Pick<
   | 'invoiced_at'
   | 'invoice_id'
 > & { doc: Doc | null; turndown: Turndown | null }
+/** The document that bills a special order. */
 type Doc = Pick<
   Row<'rn_invoices'>,
   'id' | 'document_no' | 'kind' | 'status' | 'signed_at' | 'signed_on_paper' | 'delivered_at'
@@ -88,7 +90,7 @@ async function readStock(): Promise<void> {
   if (error) return
   if (isLive(answer)) rnSoldSince.forget()
   page.IS_NEW_VAN = !data.length
-  // A part may be listed under two spellings: its stock is the sum of both.
+  // A part may be listed under two spellings: its stock is the sum of both. If it was only ever sold from the van, nobody knows its stock (`known`).
   const knownKeys = new Set(data.filter(row => row.known).map(({ part_no }) => keyOf(part_no)))
   page.AVAIL = new Map([...knownKeys].map(key => [key, 0]))
   for (const { part_no, on_hand } of data) {
@@ -120,6 +122,7 @@ export function forgetArrivedAt(account: string): void {
   ARRIVED_ALL = ARRIVED_ALL.filter(({ account_id }) => account_id !== account)
 }
 
+/** Reads the special orders that have arrived for these stores (`ids`). Null if that failed. */
 async function readArrived(ids: string[]): Promise<ListedArrival[] | null> {
   const orders = await forIds(ids, some =>
     rnFetchAll(() =>
@@ -148,6 +151,7 @@ async function readArrived(ids: string[]): Promise<ListedArrival[] | null> {
     .sort((a, b) => (a.fulfilled_at ?? '').localeCompare(b.fulfilled_at ?? ''))
 }
 
+/** The query for parts on shelves. The caller adds which stores. */
 const shelfRows = () => client.from('rn_account_products').select('*')
 
 /** Stores whose own shelf was read after the request for all shelves had left: theirs is newer. */
@@ -177,6 +181,7 @@ function keepShelf(account: string, shelf: ShelfRow[]): void {
 /** Resolves when the device has a copy of all shelves, or could not get one. */
 export let shelvesCopied: Promise<unknown> = Promise.resolve()
 
+/** Copies the stores' shelves to the device once nothing else loads. Of several calls, only the latest one reads. */
 function copyShelves(ids: string[]): void {
   const mine: Promise<unknown> = (shelvesCopied = whenIdle().then(() =>
     mine === shelvesCopied ? loadShelves(ids) : shelvesCopied,
@@ -199,6 +204,7 @@ export async function readShelf(account: string): Promise<string | null> {
   return answer.error?.message ?? null
 }
 
+/** Under this name the device keeps the ids of the list's stores, after that of their territory. */
 const STORES_KEY = 'rn.stores'
 /**
  * The ids of the stores that the territory's list had last on this device; '' if the last list was another territory's. By these ids, the stores'
@@ -209,8 +215,10 @@ const storesOf = (territory: string): string => {
   return of === territory ? ids.join(' ') : ''
 }
 
+/** Splits a `list` of stores, which is one text with blanks between the ids. */
 const idsOf = (list: string) => list.split(' ').filter(Boolean)
 
+/** Reads the latest calls of the stores in `list`, and all open ones. */
 const readCalls = early((list: string) =>
   forIds(idsOf(list), some =>
     rnFetchAll(() =>
@@ -225,7 +233,7 @@ const readCalls = early((list: string) =>
 
 /**
  * Reads what only the list shows of its stores: arrived special orders, the sizes of their shelves, and documents that other documents have made
- * superfluous.
+ * superfluous. `list`: the stores' ids. `me`: this login's.
  */
 const readMarks = early((list: string, me: string) =>
   Promise.all([
@@ -246,7 +254,10 @@ let resolveStoresRead = () => {}
 /** Resolves when the first list of stores was read. */
 export let storesRead = Promise.resolve()
 
-/** Sends the list's requests before it is known whether this login may see the territory. The slowest go first. */
+/**
+ * Sends the list's requests before it is known whether this login may see the territory. The slowest go first. `isForSheet`: the page opens at a
+ * store, so what only the list shows can wait.
+ */
 export function beginList(territory: string, isForSheet: boolean): void {
   storesRead = new Promise(done => {
     resolveStoresRead = done
@@ -263,11 +274,13 @@ export function beginList(territory: string, isForSheet: boolean): void {
  */
 const listedStores = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
 
+/** Reads the territory's stores and their calls. `isForList`: the list shows next, and not only a sheet. */
 async function readListed(isForList: boolean) {
   isListWhole = true
   const known = listedStores()
   const asked = known ? readCalls(known) : null
   const [stores, internalKinds, retiredRead] = await readAccounts(page.TERR!.id)
+  // The ids of the internal accounts that reps call on, to write goods off, or of the others, which aren't listed.
   const internalAccounts = (isCalled: boolean) =>
     new Set(
       internalKinds.data
@@ -287,6 +300,7 @@ async function readListed(isForList: boolean) {
   return { stores, storesToList, writeoffs: internalAccounts(true), internalKinds, visits }
 }
 
+/** Says why something could not be read. Null if it was read, or if the page knows it from before (`isKnown`). */
 const whyUnread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
@@ -305,6 +319,7 @@ export const loadStores = newest(readListed, ({ stores, storesToList, writeoffs,
   resolveStoresRead()
 })
 
+/** Puts onto the page what `readMarks` has read. `ids`: the stores' ids, as one text. */
 const showMarks = newest(
   async (ids: string, asked: ReturnType<typeof readMarks>) => {
     const marks = await asked
@@ -326,6 +341,7 @@ const showMarks = newest(
   },
 )
 
+/** Reads what only the list shows of its stores. */
 export function loadMarks(): Promise<void> {
   const ids = listedStores()
   return showMarks(ids, readMarks(ids, page.ME!.id!))

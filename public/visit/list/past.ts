@@ -8,9 +8,11 @@ import { totalOf, visitsOf } from '../history.ts'
 import { accountWith, page } from '../state.ts'
 import { asking, crumb, show } from '../views.ts'
 
+/** Shows all calls of a store. `id`: the store's. */
 export async function showHistory(id: string): Promise<void> {
   const account = accountWith(id)
   if (!account) return
+  // Tells later whether the rep still waits for the list, and has asked for no other view.
   const isWanted = asking()
   const visits = callsOf(id, await visitsOf(id, true))
   const answers = await Promise.all(

@@ -12,6 +12,7 @@ import { mismatchWords } from '../paper/save-note.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
 import { ARRIVED_ALL, LIST_UNREAD, NEWS, type ListedArrival, type News } from './load.ts'
 
+/** A button that opens a document. `account`: the store's id. */
 const openDoc = ({ id, kind }: Pick<News, 'id' | 'kind'>, account: string): Markup =>
   html`<button type="button" class="btn" data-doc="${id}" data-account="${account}">Open the ${rnKindWord(kind)}</button>`
 
@@ -28,6 +29,7 @@ const openCallsOf = (account: string) => callsOf(account).filter(({ status }) =>
 
 function arrivedRow(order: ListedArrival): Markup {
   const { account_id, part_no, description, qty, fulfilled_at, loaded_at, van_id, doc } = order
+  // Whether the store has a call in progress, and whether the goods are on this territory's van.
   const isOpen = openCallsOf(account_id).length > 0
   const isHere = van_id === page.STOCK_LOC
   const whose = rnIsAdmin(page.ME?.role) ? "the rep's" : 'your'
@@ -83,6 +85,7 @@ function lastCall({ visit_date }: PastVisit): Markup {
 }
 
 function storeRow({ id, name }: Account): Markup {
+  // How many parts the store's shelf carries; undefined until that was read.
   const size = page.SHELF_SIZES.get(id)
   const visits = callsOf(id)
   const isThrow = page.THROW.has(id)
@@ -124,6 +127,7 @@ export function renderPick(): void {
   )
   $('pickTitle').textContent = page.TERR ? `Visits — territory ${page.TERR.name}` : 'Visits'
   renderHeld()
+  // Calls whose paper says something else than their order.
   const mismatches = rnPaperToCheck.all().filter(({ account_id }) => accountWith(account_id))
   const news = NEWS.filter(({ account_id }) => accountWith(account_id))
   $('fixedCard').hidden = !mismatches.length && !news.length
@@ -186,12 +190,14 @@ function drawStores(): void {
   draw($('pickEmpty'), html`${LIST_UNREAD ?? whyNone(filter)}`)
 }
 
+/** Writes beside each call in progress what is on it, and why it is still open. */
 function fillOpenCalls(): void {
   const ids = [...$('openList').querySelectorAll<HTMLElement>('[data-totals]')].map(({ dataset }) => dataset.totals!)
   void openTotals(ids)
   void whyStillOpen(ids)
 }
 
+/** Writes words beside a call in progress. `mark`: the place for them, `totals` or `why`. `id`: the call's. */
 const writeMark = (mark: string, id: string, words: string) => {
   const host = document.querySelector(`[data-${mark}="${id}"]`)
   if (host) host.textContent = words

@@ -12,6 +12,7 @@ import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
 import { backToSheet, openSummary, savedWords } from '../summary/open.ts'
 
+/** A page of the order that is attached to the e-mail. OEM parts have a page of their own. `name`: what the e-mail calls it. */
 interface OrderPage {
   kind: 'product' | 'oem'
   name: string
@@ -25,7 +26,7 @@ const pagesOf = (lines: DocLine[]): OrderPage[] =>
     { kind: 'oem' as const, name: 'OEM order', heading: 'OEM ORDER FOR A LOAD', lines: lines.filter(({ oem }) => oem) },
   ].filter(one => one.lines.length)
 
-/** The head of the printed order. It names the store itself as the payer, too, because nobody is billed by it. */
+/** The head of the printed order. It names the store itself as the payer, too, because nobody is billed by it. `st`: the store's settings. */
 function headOf(kind: string, st: Settings | null) {
   const place = { address: st?.address, city: st?.city, state: st?.state, postal_code: st?.postal_code }
   const [bill, ship] = ['bill_to', 'ship_to'].map(to =>
@@ -52,6 +53,7 @@ async function composeMail(): Promise<void> {
   if (!wanted.length)
     return tell('sumMsg', 'Saved. Nothing is ordered on this call, so there is nothing to send the warehouse.', 'ok')
   const [inputs, letterhead] = await Promise.all([paperInputs(account, wanted), distReads()])
+  // Whether a line orders a part that no van carries, and that hasn't arrived.
   const isAwaited = (line: (typeof wanted)[number]) =>
     !!inputs.prodBy.get(line.product_id ?? '')?.special_order && !arrivedFor(line)
   const [toPull, notIncluded] = [wanted.filter(line => !isAwaited(line)), wanted.filter(isAwaited)]
@@ -69,6 +71,7 @@ async function composeMail(): Promise<void> {
   const note =
     `Saved for ${who}'s next load. It will be on the load ticket when the load is built and leaves the building on that load; it is invoiced when ` +
     'it is handed over. Pull and stage it ahead if you can.'
+  // The text of the e-mail, with `order` in its middle.
   const text = (...order: string[]) =>
     mailText(
       `Order for ${account.name} — saved for my next load, not a delivery.`,

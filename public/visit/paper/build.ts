@@ -4,9 +4,12 @@ import { manyMachinesWarning } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { distributorOf, page, type Account, type Visit } from '../state.ts'
 
+/** The settings of one store. */
 export type Settings = Row<'rn_account_settings'>
 type Product = Pick<Row<'rn_products'>, 'id' | 'description' | 'oem' | 'bill_no' | 'special_order' | 'kind'>
+/** What a store pays for a unit: the price (`container_cost`), and the incentive on top of it. */
 export type Price = Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost' | 'incentive_per_container'>
+/** A document without its lines, as the database takes it. */
 type DocHead = Omit<Insert<'rn_invoices'>, 'id' | 'kind'>
 export type DocLine = Omit<Insert<'rn_invoice_lines'>, 'invoice_id'>
 
@@ -15,7 +18,9 @@ export interface PaperInputs {
   account: Account
   /** By the part's key (`keyOf`), because the price list may spell a part number in another way than the shelf. */
   priceBy: Map<string, Price>
+  /** By the product's id. */
   prodBy: Map<string, Product>
+  /** The store's settings; null if there are none. */
   st: Settings | null
   /**
    * Why some of this could not be read, or null. While there is signal, no paper is made after such an error: lines could go on the wrong document,
@@ -24,6 +29,7 @@ export interface PaperInputs {
   error: string | null
 }
 
+/** The lines of one document. `product_kind`: set for written-off machines (`equipment`) and promotional goods (`promo`). */
 interface DocGroup {
   kind: 'product' | 'oem' | 'credit'
   product_kind?: string
@@ -78,6 +84,7 @@ export function docHeadOf(
 export const customerNo = (kind: string, st: Settings | null): string | null =>
   (kind === 'oem' && st?.oem_account_no) || st?.account_no || null
 
+/** Makes the line of a document from a line of the call. `sort`: its place on the document. */
 export function docLineOf(line: CallLine, sort: number, { account, priceBy, prodBy }: PaperInputs): DocLine {
   const product = prodBy.get(line.product_id ?? '')
   const price = product?.oem ? undefined : priceBy.get(keyOf(line.part_no))
@@ -98,8 +105,8 @@ export function docLineOf(line: CallLine, sort: number, { account, priceBy, prod
 }
 
 /**
- * Names a quantity that must be a mistake: a barcode that was scanned into the box, or too many machines. On a throw-away account, any number of
- * machines can be written off.
+ * Names a quantity that must be a mistake: a barcode that was scanned into the box, or too many machines. Blank if there is none. On a throw-away
+ * account, any number of machines can be written off.
  */
 export function quantityProblem(lines: CallLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string {
   const scanned = lines.find(({ ordered }) => Math.abs(Number(ordered)) >= 1_000_000)
@@ -111,6 +118,7 @@ export function quantityProblem(lines: CallLine[], { st, prodBy }: Pick<PaperInp
   )
 }
 
+/** The kinds of goods that are written off on an invoice of their own. */
 const separateKinds = ['equipment', 'promo']
 
 /**

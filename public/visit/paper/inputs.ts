@@ -6,11 +6,13 @@ import { readList } from '../price-list.ts'
 import type { Account, Line } from '../state.ts'
 import type { PaperInputs, Price } from './build.ts'
 
+/** A part that needs a price. */
 type Wanted = Pick<Line, 'part_no' | 'product_id'>
 
 export const readSettings = (account: string) =>
   client.from('rn_account_settings').select('*, rn_account_types(name)').eq('account_id', account).maybeSingle()
 
+/** Reads what a call's documents are made from. `lines`: those that they will bill. */
 export async function paperInputs(account: Account, lines: Wanted[]): Promise<PaperInputs> {
   const ids = [...new Set(lines.flatMap(({ product_id }) => product_id ?? []))]
   const [prices, settings, products] = await Promise.all([

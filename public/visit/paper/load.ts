@@ -5,6 +5,9 @@ import { assign } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { changed, page, type Billed, type Paper } from '../state.ts'
 
+/**
+ * A call's documents that aren't void. `paperByLine`: the one that bills a part, by the id of its line and by the part's key. `billed`: their lines.
+ */
 interface CallPaper {
   docs: Paper[]
   paperByLine: Map<string, Paper>
@@ -14,6 +17,7 @@ interface CallPaper {
   isKnown: boolean
 }
 
+/** A call without documents. With an `error`, it isn't known whether there are any. */
 const noPaper = (error: string | null = null): CallPaper => ({
   docs: [],
   paperByLine: new Map(),
@@ -22,6 +26,7 @@ const noPaper = (error: string | null = null): CallPaper => ({
   isKnown: !error,
 })
 
+/** The answers that `CallPaper` is made from, as the device keeps them. `all`: the documents. */
 interface PaperRead {
   all: Paper[]
   lines: (Billed & { rn_invoices: Pick<Paper, 'product_kind' | 'again'> })[]
@@ -40,6 +45,7 @@ async function documentsOf(visit: string) {
   return answer
 }
 
+/** Reads a call's documents. `visit`: the call's id; null for a new one. */
 export async function readPaper(visit: string | null): Promise<CallPaper> {
   if (!visit) return noPaper()
   const [{ data, error, status }, lines] = await Promise.all([
@@ -66,6 +72,7 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
   return withBilling(paper)
 }
 
+/** Finds out which document bills each part. */
 function withBilling({ all, lines }: PaperRead): CallPaper {
   const docs = all.map(doc => {
     const { product_kind, again } = lines.find(({ invoice_id }) => invoice_id === doc.id)?.rn_invoices ?? {}
@@ -86,6 +93,7 @@ export function keepPaper({ docs, paperByLine, billed, isKnown }: CallPaper): vo
   assign(page, { PAPER: docs, PAPERBY: paperByLine, BILLED: billed, PAPER_LIVE_EMPTY: isKnown && !docs.length })
 }
 
+/** The number of the latest request for the open call's documents. */
 let lastRequest = 0
 /** The number of the request whose answer is on `page`. Answers to earlier requests are ignored. */
 let latestShown = 0

@@ -6,11 +6,13 @@ import { page, whenChanged, type Paper } from '../state.ts'
 import { isBesideOlder } from './owed.ts'
 import { inOthersHands, isChangeable, kindsInWords, paperOf } from './status.ts'
 
+/** A document's name as a link, with its status, its lines and its total. */
 const link = (doc: Paper): Markup =>
   html`<a href="#" data-doc="${doc.id}">${rnDocTitle(doc)}</a> ${doc.status}, ${counted(doc.line_count ?? 0, 'line')}${
     doc.kind !== 'oem' && doc.invoice_total !== null && `, ${usd(Number(doc.invoice_total))}`
   }`
 
+/** What is said above the sheet and the summary about the call's documents. Null if there are none. */
 function docsSentence(): Markup | null {
   const docs = page.PAPER
   if (!docs.length) return null

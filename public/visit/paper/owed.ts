@@ -2,6 +2,7 @@
 // The database computes it in the same way (`private.owed`) and has the last word. This works without signal, too.
 import { toThousandth } from '../../session/index.ts'
 
+/** What a line orders. `part`: the part's key (`keyOf`). */
 export interface Ordered {
   part: string
   /** Negative for goods that come back. */
@@ -22,6 +23,7 @@ export interface Special {
   last: number
 }
 
+/** What kind of document it is. `product_kind`: `equipment` or `promo` for written-off machines and promotional goods. */
 export interface DocKind {
   kind: string
   product_kind?: string | null
@@ -39,6 +41,7 @@ export const isSameKind = (a: DocKind, b: DocKind): boolean =>
 export const isBesideOlder = <Doc extends DocKind>(doc: Doc, all: Doc[]): boolean =>
   !!doc.again && all.slice(0, all.indexOf(doc)).some(older => isSameKind(older, doc))
 
+/** Names a part with its direction, because goods that come back are counted apart. */
 const directionKey = (part: string, qty: number): string => `${qty < 0 ? 'back' : 'out'} ${part}`
 
 /** For each line, how many units are still to be billed, and how many to be requested as special orders. */
@@ -47,11 +50,13 @@ export function owed(
   billed: { part: string; qty: number }[],
   specials = new Map<string, Special>(),
 ): { bill: number; ask: number }[] {
+  // How many units are on paper, by `directionKey`.
   const onPaper = new Map<string, number>()
   for (const { part, qty } of billed) {
     const key = directionKey(part, qty)
     onPaper.set(key, (onPaper.get(key) ?? 0) + Math.abs(qty))
   }
+  // How many units the lines before have taken, by `directionKey`.
   const counted = new Map<string, number>()
   // The units of a part are counted through all of its lines: this line has those after `from`, up to `to`. The first ones are on paper (up to
   // `done`). The next ones can be billed now (up to `ready`), and the next were requested, or somebody else hands them over (up to `served`). Then

@@ -12,6 +12,7 @@ const changeWords = ({ part_no, was, now, unpriced }: PaperChange): string =>
       ? `${part_no} added, ${tidy(now)}${unpriced ? ' (no price on file)' : ''}`
       : `${part_no} ${tidy(was)} → ${tidy(now)}`
 
+/** For instance "Invoice VOD-000012: A 6 → 7". Empty if the save has changed nothing on the document. */
 function changesOn(doc: FollowedPaper): string[] {
   const priced = doc.prices?.filter(({ was }) => was === null) ?? []
   const all = [
@@ -59,12 +60,14 @@ export const mismatchWords = (doc: FollowedPaper, missing: string[] = [], unaske
     .filter(Boolean)
     .join(' ')
 
+/** What a save has changed on the call's paper. `note` follows other words, so it begins with a space; blank if nothing has changed. */
 export interface PaperNote {
   note: string
   /** The paper says something else than the sheet. */
   failed: boolean
 }
 
+/** Says what a save has done to the call's paper. `followed`: the database's answer about that. */
 export function paperNoteOf(followed: Followed | null | undefined): PaperNote {
   if (!followed) return { note: '', failed: false }
   const { docs, gone, several, missing, unasked, refused } = followed
@@ -77,6 +80,7 @@ export function paperNoteOf(followed: Followed | null | undefined): PaperNote {
       .map(doc => `${rnDocTitle(doc)} is void, because nothing is left on it`),
   ]
   const [them, kinds] = [missing.length > 1 ? 'them' : 'it', several.map(rnKindWord).join(' and ')]
+  // What the paper still says, though the call says something else now.
   const otherwise = [
     ...docs.map(oldPriceWords),
     ...docs.filter(({ says }) => says.length).map(doc => ` ${fixedWords(doc)}`),

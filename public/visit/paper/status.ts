@@ -21,8 +21,11 @@ export const inOthersHands = (doc: Paper): boolean =>
   !!doc.delivered_at ||
   (!!doc.pulled_by && doc.pulled_by !== page.ME?.id)
 
+/** The documents that were submitted for delivery. */
 const submittedDocs = () => page.PAPER.filter(({ ordered_at }) => ordered_at)
+/** The submitted documents that can't be changed any more, because somebody else relies on them. */
 const lockedDocs = () => submittedDocs().filter(inOthersHands)
+/** Whether the call has a submitted document that can't be changed any more. */
 export const isLocked = (): boolean => lockedDocs().length > 0
 
 type OrderedPart = Pick<Line, 'ordered' | 'part_no'>
@@ -36,6 +39,7 @@ function bookedKind(line: OrderedPart): string {
   const kind = isThrowCall() && kindOfLine(line) === 'product' && rnCanonRow(line.part_no)?.kind
   return kind || 'product'
 }
+/** Whether a document is of the kind that bills the line. */
 const canBill = (doc: Paper, line: OrderedPart) =>
   doc.kind === kindOfLine(line) && (doc.product_kind ?? 'product') === bookedKind(line)
 const canAnyBill = (docs: Paper[], line: OrderedPart) => docs.some(doc => canBill(doc, line))
@@ -91,6 +95,7 @@ export const staysWithRep = (doc: Paper): boolean =>
 const paperToUpdate = (forDelivery: boolean): Paper[] =>
   paperForSaves().filter(doc => (forDelivery ? !staysWithRep(doc) : !doc.ordered_at))
 
+/** Units of a line that no document bills yet. */
 export interface Owed {
   line: Line
   /** Negative for goods that come back. */
@@ -176,18 +181,20 @@ export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] }
 export const partsInWords = (all: Owed[]): string =>
   all.map(({ line, qty }) => `${line.part_no} × ${tidy(Math.abs(qty))}`).join(', ')
 
+/** What the lines are called, by the kind of the document that bills them. */
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
 
 /** What lines of these kinds are called, for instance "product and OEM" in "The product and OEM lines are …". */
 export const kindsInWords = (kinds: Iterable<string>): string =>
   [...new Set(kinds)].map(kind => lineWords[kind]).join(' and ')
 
+/** A sentence whose second part, `strong`, is in bold. */
 interface PaperStatus {
   text: string
   strong: string
 }
 
-/** Says under the store's name which documents are submitted or signed, and what can still be changed. */
+/** Says under the store's name which documents are submitted or signed, and what can still be changed. Null if none was submitted. */
 export function paperStatus(): PaperStatus | null {
   const [all, fixed] = [submittedDocs(), lockedDocs()]
   const docs = fixed.length ? fixed : all.filter(isChangedBySaves)
@@ -225,6 +232,7 @@ export const docNamed = (doc: Pick<Paper, 'kind' | 'document_no' | 'status' | 's
 
 /** Opens a document on its own page, and tells that page the way back: into this call, and to where the call was opened from. */
 export function goToDoc(id: string, note = '', account = page.ACCOUNT?.id): void {
+  // `from`: the address from which the call was opened. `call`: the call's own.
   const from = rnReturnUrl() ?? `visit.html?t=${page.TERR?.id}`
   const call = `visit.html?t=${page.TERR?.id}&a=${account}&from=${encodeURIComponent(from)}`
   rnReturnTo(

@@ -40,6 +40,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   }
   // The order is nothing but special orders that are on their way or on the rep's van. No question: the message afterwards says what happens to them.
   if (!stillDue.length && !page.PAPER.length) return
+  // The documents that can still change, and those of them that go to the warehouse.
   const unfinished = page.PAPER.filter(doc => isChangeable(doc) && doc.kind !== 'credit')
   const toSend = unfinished.filter(doc => !staysWithRep(doc))
   if (!stillDue.length && unfinished.length && !toSend.length) {
@@ -51,10 +52,11 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const fixedWords =
     fixed.length > 0 &&
     `The ${kindsInWords(fixed.map(kindOfLine))} lines are on a document that can no longer change, so they stay as they are.`
-  // Special orders that are still to be requested are no part of the delivery.
+  // The lines that the delivery brings. Special orders that are still to be requested are no part of it.
   const going =
     orders === stillDue ? stillDue.filter(line => owed.some(one => one.line === line && !one.isAwaited)) : orders
   if (!going.length && !toSend.length) return
+  // How many of these lines are OEM parts and how many aren't, and which kinds of documents they need.
   const oem = going.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
   const product = going.length - oem
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)

@@ -10,6 +10,7 @@ import { alreadyTold, declined, refuse } from './outcome.ts'
 const docWords = (doc: Paper): string =>
   `${rnDocTitle(doc)} — ${counted(doc.line_count ?? 0, 'line')}${doc.kind === 'oem' ? '' : `, ${doc.invoice_total === null ? '—' : usd(Number(doc.invoice_total))}`}`
 
+/** Whether a document is still to be signed, and nobody has pulled its goods. */
 const isOpen = ({ status, pulled_at }: Paper) => status !== 'signed' && !pulled_at
 const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a credit memo' }
 
@@ -34,6 +35,7 @@ async function askForAnother(docs: Paper[]): Promise<void> {
   if (!isAgreed) throw declined()
 }
 
+/** Asks whether to open `first`, one of the call's unfinished documents. Always throws, because no new paper is made. */
 async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise<never> {
   const several = open.length > 1
   const advice =
@@ -65,6 +67,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
   )
 }
 
+/** What becomes of the call's existing paper. */
 interface Decision {
   /** Existing documents that stay as they are while a second set is made. */
   beside: string[]

@@ -102,7 +102,7 @@ async function prepare(ordered: Line[]): Promise<PaperSource> {
     )
   }
   // Lost sales change the order, so the count is saved again. Another tab may have sold parts from the van meanwhile, so the van is checked again
-  // after each save.
+  // after each save. `accepted`: the keys of parts that the rep bills although the van lacks some.
   const accepted = new Set<string>()
   for (;;) {
     const settled = await resolveShort(lines, ({ part_no }) => accepted.has(keyOf(part_no)))
@@ -125,6 +125,7 @@ async function prepare(ordered: Line[]): Promise<PaperSource> {
   return { inputs, paperOf: paperMaker({ inputs, forDelivery: false }) }
 }
 
+/** Makes the call's documents and holds them on the device. `sent`: what they were made with before, if they were sent and no answer came. */
 async function holdPaper(sent?: PaperSource): Promise<Outcome> {
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
   await stopAtHeld(visit!.id)

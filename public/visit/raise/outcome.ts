@@ -1,6 +1,7 @@
 // How making paper ends: with an `Outcome`, or with a `Stopped` that is thrown by a step that can't go on.
 import type { PaperView } from '../../data/index.ts'
 
+/** How a press on Invoice or Submit for delivery has ended. */
 export interface Outcome {
   message: string
   isGood: boolean
@@ -15,6 +16,7 @@ export class Stopped extends Error {
   }
 }
 
+/** To be thrown when no paper can be made. `said` tells the rep why. */
 export const refuse = (said: string): Stopped => new Stopped(said)
 /** The rep declined: no message is shown. */
 export const declined = (): Stopped => new Stopped('')

@@ -17,6 +17,7 @@ interface PaperOptions {
 /** Answers a function that makes the documents for a saved call. Called again, it gives them the same ids. */
 export function paperMaker({ inputs, forDelivery }: PaperOptions): (saved: Saved) => HeldDocument[] {
   const ids = new Map<string, string>()
+  // The id of a document or a line. The same words always get the same id.
   const idOf = (...what: (string | undefined)[]): string => {
     const name = what.join(' ')
     const id = ids.get(name) ?? crypto.randomUUID()

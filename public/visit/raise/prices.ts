@@ -7,6 +7,7 @@ import { eachOf, forgetPrices } from '../pricing.ts'
 import type { Line } from '../state.ts'
 import { alreadyTold } from './outcome.ts'
 
+/** Asks the rep if prices have changed since the sheet was read. Throws when the rep stops. */
 export async function confirmPrices(billable: Line[], { priceBy, prodBy }: PaperInputs): Promise<void> {
   const changedPrices = billable.flatMap(line => {
     const { part_no, product_id } = line

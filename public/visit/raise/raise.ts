@@ -97,6 +97,7 @@ function refuseBadOrder(lines: Line[], inputs: PaperInputs): void {
   )
 }
 
+/** The outcome when the van had nothing of the order, and all of it is a lost sale. */
 const allLostOutcome = (lost: Short[]): Outcome => ({
   message: `Recorded as lost sales: ${lost.map(({ part_no, by }) => `${part_no} ×${tidy(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
   isGood: true,
@@ -141,6 +142,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   stopIfLeft(visit)
   const { billed, asked } = toRaise(forDelivery)
   const requests = requestsFor(visit, asked, inputs)
+  // The call's documents before new ones are made.
   const before = page.PAPER
   if (open) {
     const raised = withoutOthers(await openExisting(open, forDelivery, requests), orderedLines(), forDelivery)
@@ -149,8 +151,10 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
 
   // From here on, if a check or the rep stops the paper, the call is still saved and its special orders are requested.
   let stopped: Stopped | null = null
+  // `billable`: the lines that the new paper bills. `lost`: parts that the van lacks, and that the rep has recorded as lost sales.
   let billable: Line[] = []
   let lost: Short[] = []
+  // Lines whose part no van carries, and of which nothing has arrived that this paper can bill.
   const awaited = orderedLines().filter(line => isAwaited(line, forDelivery))
   try {
     // Lines that existing paper bills are left out: the rep was asked about them when it was made. Only a second set (`beside`) bills them again.
@@ -183,6 +187,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (requests.length && !raised?.paper) await loadRequests()
   if (stopped || !raised) throw stopped ?? alreadyTold()
   if (isAllLost) return allLostOutcome(lost)
+  // Special orders that nobody can hand over in full yet.
   const unbilled = awaited.filter(line => handedOverByOther(line, forDelivery) < line.ordered!)
   const note =
     requestNote(

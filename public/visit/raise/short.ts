@@ -18,6 +18,7 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
     $('shortRows'),
     html`${shorts.map((short, i) => {
       const { part_no, by } = short
+      // Whether the distributor allows that the part is billed all the same.
       const mayGo = !isTooShort(short)
       const choice = (answer: Choice, words: string, on: boolean) =>
         html`<label class="tick"><input type="radio" name="short${i}" value="${answer}"${
@@ -50,7 +51,7 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
 
 /**
  * Asks the rep about lines that order more than the van holds. What the rep calls a lost sale comes off the order and is recorded on its line.
- * `isSettled`: whether the rep was asked about a part before.
+ * `isSettled`: whether the rep was asked about a part before. `accepted`: the keys of the parts that are billed all the same.
  */
 export async function resolveShort(
   lines: Line[],

@@ -69,9 +69,12 @@ export function openedOutcome({ docs = [], followed, paper }: Raised, before: Pa
   return { message: `${said}${asked}${shortNote}${still}`, isGood: true, paper }
 }
 
+/** The message after new documents were to be made. */
 export function outcomeOf(raised: Raised, { forDelivery, billable, before, note }: Press): Outcome {
   const { docs = [], followed, paper } = raised
+  // The call's documents, by their ids.
   const call = new Map(paper?.call.map(doc => [doc.id, doc]))
+  // The documents that bill the order now: new ones, and those that were there before.
   const all = docs.flatMap(one => {
     const doc = call.get(one.id)
     return doc ? { ...one, doc } : []

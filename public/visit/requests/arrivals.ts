@@ -62,6 +62,7 @@ const byPart = (arrived: Arrival[]): Map<string, Arrival & { all: Arrival[] }> =
 export const arrivals = (forDelivery?: boolean) =>
   byPart(page.ARRIVED.filter(one => isBillable(one, forDelivery) && !one.isHanded))
 
+/** What has arrived of a part and can be billed by this call; null if nothing has. */
 export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>) => arrivals().get(keyOf(part_no)) ?? null
 
 /** What has arrived of a part, but can't be billed by this call, because it is on another van for instance. */
@@ -91,6 +92,7 @@ export function specialsOf(
   // nothing is ordered again.
   const closed = page.READONLY ? [] : arrived.filter(isTurnDownApproved)
   const ids = new Set([...billable, ...closed].map(({ id }) => id))
+  // What was requested, or has arrived where this paper can't bill it, by the special order's id.
   const coming = new Map([...page.ASKED, ...arrived].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
   const isAway = (one: Arrival) => isBilled(one, toUpdate) && !isAtHand(one, forDelivery)
   const unitsOf = (all: { part_no: string; qty: number }[]) => {

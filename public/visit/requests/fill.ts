@@ -43,6 +43,7 @@ export function takeOffOrder(
   order = (line: Line, ordered: number): void =>
     void assign(line, isSpecial(line) ? { ordered, edited: true } : { ordered: ordered || null, edited: false }),
 ): void {
+  // The call's lines as the server has them.
   const saved = (page.VISIT?.known?.rows ?? []) as Partial<Line>[]
   for (const [key, orders] of grouped(gone, ({ part_no }) => keyOf(part_no))) {
     const lines = page.LINES.filter(line => keyOf(line.part_no) === key && line.ordered! > 0)

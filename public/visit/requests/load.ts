@@ -9,9 +9,14 @@ import { page, type Arrival, type SpecialOrder } from '../state.ts'
 import { takeOffUnwanted } from './fill.ts'
 import { isTurnDownApproved, wasTurnedDownSince } from './arrivals.ts'
 
+/** The first row of each part, by the part's key. */
 const byPart = <T extends { part_no: string }>(rows: T[]): Map<string, T> =>
   new Map([...rows].reverse().map(row => [keyOf(row.part_no), row]))
 
+/**
+ * The store's special orders that this call has to know. `requests`: those that the call has requested, latest first. `asked`: the same ones, with
+ * infinitely many units if they were declined.
+ */
 interface Requests {
   arrived: Arrival[]
   requests: SpecialOrder[]
@@ -21,8 +26,10 @@ interface Requests {
   error: string | null
 }
 
+/** Stands for a store that has never turned anything down. */
 const NEVER = '1970-01-01T00:00:00Z'
 
+/** Reads a store's special orders for one of its calls. `visit`: the call's id; null for a new one. */
 export async function readRequests(account: string, visit: string | null): Promise<Requests> {
   const orders = client
     .from('rn_special_orders')

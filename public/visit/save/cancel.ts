@@ -38,6 +38,7 @@ interface Place {
   isThere: () => boolean
 }
 
+/** Runs after a call was discarded or finished: removes it from this device, and goes back to the list. */
 async function leaveCall({ id, account_id }: Cancelled, { fromSheet, isThere }: Place): Promise<void> {
   dropDraft(account_id, id)
   await rnDropCall(client, account_id, id)
@@ -54,6 +55,7 @@ async function readAgain({ fromSheet, isThere }: Place): Promise<void> {
   renderSheet()
 }
 
+/** Answers a function that tells the rep what went wrong with the call, wherever the rep is by then. */
 const messageFor =
   ({ account_id }: Cancelled, { fromSheet, isThere }: Place) =>
   (words: string) => {
@@ -76,6 +78,7 @@ const discarding = {
   forget: (id: string) => device.write('rn.discarding', JSON.stringify(discarding.all().filter(one => one !== id))),
 }
 
+/** Deletes a call with its paper, or says why that isn't possible. */
 async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt }: VisitPaper): Promise<void> {
   const { id, visit_date } = visit
   const say = messageFor(visit, place)
@@ -114,6 +117,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   )
 }
 
+/** The call with this id, if the list knows it. */
 const visitWith = (id: string) => [...page.VISITS_BY.values()].flat().find(visit => visit.id === id)
 
 async function completeVisit(visit: Cancelled, place: Place): Promise<void> {
@@ -163,6 +167,7 @@ function whyInProgress({ docs, removable, owes }: VisitPaper): Markup {
     off the order.`
 }
 
+/** Asks what to do with a saved call. The answers to choose from depend on its paper. */
 function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
   const { docs, removable, final, requested, lines, savedAt } = paper
   const { updated_at: shownSavedAt } = visit
@@ -213,6 +218,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
   )
 }
 
+/** Asks the rep what to do with a saved call, and does it. `fromSheet`: the rep has pressed Cancel on the call's sheet, and not on the list. */
 export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Promise<void> {
   const place = { fromSheet, isThere: asking() }
   await lastSaveOf(visit.account_id)
@@ -240,6 +246,7 @@ async function openPaper({ id, account_id }: Cancelled, doc: Doc): Promise<void>
   if (page.VISIT?.id === id) await openHeldDocs()
 }
 
+/** Runs when the rep presses Cancel on the sheet. */
 export async function cancelSheet(): Promise<void> {
   const { VISIT: visit, ACCOUNT: account, LINES: lines } = page
   if (page.READONLY) return account ? showHistory(account.id) : backToPick()

@@ -11,6 +11,7 @@ import { persist } from './persist.ts'
 async function leaveSheet(toPick: boolean): Promise<boolean> {
   if (!sheetDirty()) return true
   draftFlush()
+  // Whether the device has kept the typed work as a draft.
   const isKept = device.isStored(`rn.draft.${page.ACCOUNT?.id}`)
   const n = page.LINES.filter(line => line.counted !== null || line.ordered !== null).length
   const kept = html`<b>Leave without saving</b> keeps what you typed on this device only -- it is offered back when you open

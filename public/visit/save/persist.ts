@@ -53,6 +53,7 @@ interface Options {
   /** Paper to make in the same request. The rep is taken to it afterwards. */
   raise?: Raise
 }
+/** Tells the rep how the save goes. */
 type Say = (words: string, tone?: Tone) => void
 
 const heldPaperWords =
@@ -76,6 +77,7 @@ function toReplace(job: VisitJob): HeldVisit | undefined {
   )
 }
 
+/** Holds a save on the device. Answers false if that failed; the rep was told why. `busy`: the database is busy; else there is no signal. */
 async function holdOnDevice(
   account: Account,
   visit: Visit,
@@ -90,6 +92,7 @@ async function holdOnDevice(
     say(heldPaperWords)
     return false
   }
+  // Whether the held count is an earlier save of this call, and not another call's.
   const isOwn = held?.payload.head.id === job.head.id
   const [{ known }, shelf] = [job, shelfChangesOf(job)]
   if (held) takeIdsOf(job, held.payload, lines)
@@ -121,7 +124,10 @@ async function holdOnDevice(
   return true
 }
 
-/** Clears the marks of the shelf changes that this save has written. What was typed since stays marked for the next save. */
+/**
+ * Clears the marks of the shelf changes that this save has written. What was typed since stays marked for the next save. `shelf`: the parts that have
+ * joined the shelf.
+ */
 function clearShelfMarks(lines: Line[], job: VisitJob, shelf: { id: string; part_no: string }[]): void {
   for (const row of job.parRows) {
     const line = lines.find(({ shelf_id }) => shelf_id === row.id)
@@ -152,6 +158,7 @@ function giveIdToReopened({ id, newId }: Visit, isHeld: boolean): void {
   page.BORN_HERE &&= isHeld
 }
 
+/** Saves the open call. `msg`: the id of the line that tells the rep what happened. */
 async function save(
   status: 'open' | 'complete',
   msg: string,
@@ -170,12 +177,14 @@ async function save(
     return null
   }
   const isHere = () => page.VISIT === visit
+  // A rep who has left the call is told only what went wrong.
   const say: Say = (words, tone = 'bad') => {
     if (isHere() && !isShowing('pick') && !isShowing('history')) tell(msg, words, tone)
     else if (tone === 'bad') tellAway(account.name, words)
   }
   say('Saving…', 'busy')
   const draftTime = draftFlush()
+  // How the sheet read when it was sent (`sheetSnapshot`).
   let sentSheet = sheetSnapshot()
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
@@ -221,13 +230,18 @@ async function save(
 export const readInBackground = ({ account_id, id }: Visit, noReload = false): Promise<unknown> =>
   Promise.all([renewCopy(account_id, id!), noReload || loadAll()])
 
+/** The last save of any call. The next one waits for it. */
 let lastSave: Promise<unknown> = Promise.resolve()
+/** The last save at each store, by the store's id. */
 const lastSaves = new Map<string, Promise<unknown>>()
 
 /** The store's last save, which may be under way. A call is discarded only after it: a save that arrived later would bring the call back. */
 export const lastSaveOf = (account: string): Promise<unknown> | undefined => lastSaves.get(account)
 
-/** Saves the open call. Saves run one after another, so that the newest state of a call arrives last. */
+/**
+ * Saves the open call. Saves run one after another, so that the newest state of a call arrives last. `msg`: the id of the line that tells the rep
+ * what happened.
+ */
 export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved | null> {
   const { ACCOUNT: account, VISIT: visit } = page
   // `save` takes the call that is open. If the rep has opened another one while this save waited, nothing is saved.

@@ -10,6 +10,7 @@ import { drawPastControls, pastCells, pastHeads } from './past.ts'
 import { dropChip, fillOf, notesOf, orderClass, rowClass, sheetHead, sheetRows } from './rows.ts'
 import { throwHead, throwRows, throwValueCell, valuedAt } from './throw-away.ts'
 
+/** The row of `page.LINES[i]`; null if it isn't drawn yet. */
 export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySelector(`[data-line="${i}"]`)
 
 /** More rows than any screen shows of the sheet at once. */
@@ -115,12 +116,16 @@ export function redrawPast(): void {
   redrawRows()
 }
 
+/** Writes a total of the sheet: the figure in bold, and the words after it. */
 const writeTotal = (id: string, figure: string, after: string) => {
   redraw($(id).querySelector('b')!, figure)
   redraw($(id).querySelector('span')!, after)
 }
 
-/** Adds up all lines of the call. Goods that come back are counted apart. */
+/**
+ * Adds up all lines of the call. Goods that come back are counted apart: `returning` are their units, and `credit` is their price. `sale`: the price
+ * of what is sold; `net`: the same without incentives. `items`: the units ordered; `ordered`: the lines.
+ */
 function sumsOfCall() {
   const all = { sale: 0, net: 0, returning: 0, credit: 0, items: 0, ordered: 0 }
   const add = (line: Line, qty: number) => {
@@ -151,6 +156,7 @@ function billedSums() {
   return { sale, net: sale - totalOf('product', 'incentive_total'), credit: -totalOf('credit', 'invoice_total') }
 }
 
+/** Adds up the call, and writes the totals below the sheet. */
 export function totals(): void {
   const isThrow = isThrowCall()
   const { sale, net, returning, credit, items, ordered, isBilled } = sumsOfCall()

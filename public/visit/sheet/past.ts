@@ -6,12 +6,14 @@ import { shortDate, tidyCount } from '../figures.ts'
 import { showMoreHistory } from '../history.ts'
 import { HISTORY_STEP, page, type Line } from '../state.ts'
 
+/** Whether the rep wants to see all columns of past calls on a tablet, and not only a few. */
 const showsAllColumns = () => device.read('rn.histFull') !== 'off'
 const isNarrow = () => matchMedia('(max-width: 900px)').matches
 const isPhone = () => matchMedia('(max-width: 600px)').matches
 
 /** On a tablet, the rep can choose to see only this many columns of past calls. */
 const fewColumns = 3
+/** The class by which a tablet hides the columns after the first few, if the rep wants that. */
 const columnClass = (i: number) => (i < fewColumns ? 'hist' : 'hist beyond')
 
 export const pastHeads = (): Markup =>

@@ -21,6 +21,7 @@ export function dropChip(line: Line): Markup | false {
     : chip('×', 'Take this part off the account’s shelf — from the next visit on')
 }
 
+/** What the shelf lacks of a part, as the column Fill shows it. */
 export function fillOf({ par_at_visit, counted }: Line): Markup | string {
   const fill = missingOnShelf(par_at_visit, counted)
   if (fill === null) return '—'

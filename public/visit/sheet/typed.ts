@@ -9,6 +9,7 @@ import { lockedFor, submittedFor } from '../paper/status.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { redrawRow, renderSheet, rowOf, totals } from './draw.ts'
 
+/** What typing in a box changes on its line, by the box's `data-box`. */
 const onTyped: Record<string, (line: Line, text: string) => void> = {
   count(line, text) {
     line.counted = numberIn(text)

@@ -81,6 +81,7 @@ function arrivalLine(line: Line): Markup | null {
     }`
 }
 
+/** What stands under a part's number: how many the van holds, and whether a special order has arrived. */
 export function availLine(line: Line): Markup {
   const arrival = arrivalLine(line)
   if (isSpecial(line))

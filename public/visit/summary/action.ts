@@ -21,6 +21,7 @@ interface Label {
 
 const paperWords = 'Turn what was ordered into paper — OEM lines onto their own OEM slip'
 
+/** What the main button says, and its tooltip. `tooShort`: as for `sumAction`. */
 function labelOf(tooShort: Short[]): Label {
   if (tooShort.length) {
     const parts = tooShort.map(({ part_no }) => part_no).join(', ')
@@ -83,6 +84,7 @@ function labelOf(tooShort: Short[]): Label {
   }
 }
 
+/** The parts that were last given to `sumAction`: the van is short of them by more than the distributor allows. */
 let SUM_OVER: Short[] = []
 
 /**

@@ -11,11 +11,13 @@ import { availLine } from '../sheet/van.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { toBill } from './order.ts'
 
+/** Whether a line can't be changed on the summary. */
 const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line) || isOnPaper(line)
 
 /** How many units are in a case; null if the case doesn't matter. Thrown-away goods are counted by the piece. */
 const caseSizeOf = (line: Line): number | null => (isThrowCall() ? null : caseOf(line))
 
+/** For instance "2 of 12/case". */
 export const casesCell = (line: Line): string => {
   const [qty, size] = [toBill(line), caseSizeOf(line)]
   return size && qty > 0 ? `${tidyCount(qty / size)} of ${size}/case` : '—'
@@ -40,6 +42,7 @@ export function sumChips(line: Line): Markup {
   return html`${rnCaseChips(qty, size, { glow: true })} ${exactly} ${turnButton}`
 }
 
+/** The price of one unit, or why there is none. */
 function eachCell(line: Line): Markup {
   if (isOem(line))
     return html`<span class="muted" title="OEM lines go on their own OEM slip — no price from us">slip</span>`
@@ -49,6 +52,7 @@ function eachCell(line: Line): Markup {
     : html`${usd(each)}`
 }
 
+/** The price of all units of the line that the next press bills. */
 export function totCell(line: Line): Markup {
   const each = eachOf(line)
   if (each === null) return html`<span class="muted">—</span>`
@@ -56,6 +60,7 @@ export function totCell(line: Line): Markup {
   return toBill(line) < 0 ? html`<span class="gold">${total}</span>` : html`${total}`
 }
 
+/** Says of a line whose goods come back that it goes on the credit memo. */
 export const retLine = (line: Line): Markup =>
   html`${(line.ordered ?? 0) < 0 && html`<span class="gold">coming back — goes on the credit memo</span>`}`
 

@@ -14,6 +14,7 @@ import { snapToCase } from '../suggest.ts'
 import { casesCell, retLine, sumChips, sumRow, totCell } from './cells.ts'
 import { sumTotals } from './totals.ts'
 
+/** The row of `page.LINES[i]`; null if the summary doesn't list it. */
 export const sumRowOf = (i: number): HTMLElement | null => $('sumRows').querySelector(`[data-line="${i}"]`)
 
 /** Rounds OEM lines to whole cases, whatever the sheet or an older save says. Answers how many lines have changed. */
@@ -63,6 +64,7 @@ const stateOf = (doc: Paper): string =>
         ? "pulled — in the warehouse's hands"
         : doc.status
 
+/** A document with its lines, as it shows below the order. */
 function docInset(doc: Paper): Markup {
   const lines = page.BILLED.filter(({ invoice_id }) => invoice_id === doc.id)
   const units = lines.reduce((sum, { qty }) => sum + Math.abs(Number(qty)), 0)

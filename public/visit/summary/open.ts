@@ -52,6 +52,7 @@ async function untilTypingStops(since: number): Promise<void> {
 }
 
 async function open(): Promise<void> {
+  // `isWanted` tells later whether the rep still waits for the summary, and has asked for no other view.
   const [isWanted, wasShowing, askedAt] = [asking(), isShowing('sum'), Date.now()]
   void sayRoaFits()
   // Since the call was opened, the store may have signed for lines on another device: they can't be changed any more. Special orders may have

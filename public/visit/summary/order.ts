@@ -4,6 +4,7 @@ import { isSpecial } from '../catalogue.ts'
 import { isFixed, owedOf, paperForSaves, type Owed } from '../paper/status.ts'
 import { page, type Line } from '../state.ts'
 
+/** What a line still owes. Documents that the next save updates don't count. */
 const owedFor = (line: Line): Owed[] => owedOf(page.LINES, paperForSaves()).filter(one => one.line === line)
 const unitsOf = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty, 0)
 

@@ -19,8 +19,10 @@ export const shortLines = (lines: Line[] = page.LINES): Short[] =>
 
 const figure = (n: number, what: string): Markup => html`<b>${tidy(n)}</b> ${what}${n !== 1 && 's'}`
 
+/** For instance "A (short 2), B (short 1)". */
 const named = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (short ${tidy(by)})`).join(', ')
 
+/** Says whether the van holds enough for the order. `tooShort`: the parts of which it lacks more than the distributor allows. */
 function vanWords(shorts: Short[], tooShort: Short[]): string {
   if (tooShort.length) {
     return [

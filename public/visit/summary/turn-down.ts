@@ -15,6 +15,7 @@ import { redrawSum, renderSummary } from './draw.ts'
 import { sortOrder } from './order.ts'
 import { setSumOrder } from './typed.ts'
 
+/** Sets how much of a line is ordered, on the sheet or the summary. */
 function setOrder(line: Line, qty: number): void {
   const i = page.LINES.indexOf(line)
   if (isShowing('sum')) return setSumOrder(i, qty)
@@ -24,8 +25,10 @@ function setOrder(line: Line, qty: number): void {
   totals()
 }
 
+/** What the rep was told when the last special order was turned down. */
 let lastMessage = ''
 
+/** Turns down the special order that has arrived for a line. */
 async function turnDownLine(line: Line): Promise<void> {
   const [arrival, account] = [arrivedFor(line) ?? awayFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return

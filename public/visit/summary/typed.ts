@@ -29,6 +29,7 @@ export function setSumOrder(i: number, qty: number): void {
   redrawSum(i)
 }
 
+/** Runs when the rep leaves the box of the line `page.LINES[i]`. */
 function onDone(i: number, box: HTMLInputElement): void {
   const line = page.LINES[i]!
   if (line.ordered === 0) return dropSumRow(i)

@@ -10,6 +10,7 @@ import { numberOf } from './draw.ts'
 import { isOpen, noteSaved, readAfterAct, say, sayChanged, sayFailed, unreadWords, withDropLocked } from './open.ts'
 import { savePo } from './po.ts'
 
+/** Shows what will be recorded. Answers whether the person goes on. */
 async function confirmDrop(): Promise<boolean> {
   const drop = page.DROP!
   const { kind, ship_to_name, order_total, customer_po, pulled_at, pulled_by_name } = drop

@@ -4,11 +4,14 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { momentOf } from '../figures.ts'
 import { page, whenChanged } from '../state.ts'
 
+/** The open delivery, with its signature. */
 type Drop = NonNullable<typeof page.DROP>
 
+/** The number of the delivery, or its day if it has none. */
 export const numberOf = ({ document_no, doc_date }: Drop): string => document_no ?? doc_date
 export const nameOf = (drop: Drop): string => `${drop.kind === 'oem' ? 'OEM slip' : 'Delivery'} ${numberOf(drop)}`
 
+/** Whether the store can sign now: the delivery is pulled, and nobody has signed yet. */
 export const isToSign = ({ status, signed, pulled_at }: Drop): boolean => status === 'ordered' && !signed && !!pulled_at
 
 function stateWords({ status, signed, pulled_at, rides_on }: Drop): string {
@@ -21,6 +24,7 @@ function stateWords({ status, signed, pulled_at, rides_on }: Drop): string {
   return `${rides_on ? 'It goes out with the rep’s load. ' : ''}Hand it over, take a PO if they have one, then a signature.`
 }
 
+/** The lines below the title: who has pulled the delivery, and who has signed for it. */
 function factsOf(drop: Drop): Markup {
   const {
     pulled_at,
@@ -33,6 +37,7 @@ function factsOf(drop: Drop): Markup {
     signed_on_paper,
   } = drop
   const by = (name: string | null) => (name ? ` by ${name}` : '')
+  // Who has signed and when, and who has brought the goods.
   const ink = [
     `Received by: ${received_by ?? '—'}`,
     signed_at && `signed ${momentOf(signed_at)}`,
@@ -44,6 +49,7 @@ function factsOf(drop: Drop): Markup {
   return html`${pulled_at && html`<p class="muted">Pulled ${momentOf(pulled_at)}${by(pulled_by_name)}</p>`}${signed && html`<p>${ink}</p>`}`
 }
 
+/** Which buttons the delivery has now, by their ids. */
 function shownButtons({
   status,
   signed,

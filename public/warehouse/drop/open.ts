@@ -8,6 +8,7 @@ import { backToQueue, isShowing, show } from '../views.ts'
 
 const readLetterhead = async () => (await client.from('rn_letterhead').select('*').limit(1).maybeSingle()).data
 
+/** Reads a delivery with its lines, and shows it. What can't be read stays as the page had it. */
 const load = newest(
   (id: string) =>
     Promise.all([
@@ -17,6 +18,7 @@ const load = newest(
       page.LETTERHEAD ?? readLetterhead(),
     ]),
   async ([doc, lines, letterhead], id) => {
+    // The delivery as it was last read, and as the list has it.
     const before = page.DROP?.id === id ? page.DROP : null
     const listed = page.ROUND.find(one => one.id === id)
     const unreadBefore = unreadWords()
@@ -32,12 +34,14 @@ const load = newest(
 
 export const CHANGED_WORDS = 'This order changed under you — reloading it.'
 
+/** Whether this delivery is the one on the screen. */
 export const isOpen = (id: string): boolean => page.DROP?.id === id && isShowing('drop')
 
 /** Shows a message about a delivery: on the delivery if it is still open, else above the list. */
 export const say = (id: string, words: string, tone?: Tone): void =>
   tell(isOpen(id) ? 'dropMsg' : 'roundMsg', words, tone)
 
+/** Removes a message from whichever line shows it. */
 const removeMessage = (words: string) => {
   for (const line of ['dropMsg', 'roundMsg', 'sheetMsg']) if ($(line).textContent === words) tell(line, '')
 }
@@ -47,6 +51,7 @@ export const removeLater = (words: string): void => void setTimeout(removeMessag
 
 export const unreadWords = (): string => `Could not read the delivery: ${page.DROP_UNREAD}`
 
+/** Runs an act while nobody can press or type anything on the delivery. */
 export const withDropLocked = <T>(work: () => Promise<T>): Promise<T> => withViewLocked('v-drop', work)
 
 /** Opens a delivery. `line`: the id of the message line that says why, if that fails. */

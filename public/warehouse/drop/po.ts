@@ -15,6 +15,7 @@ function drawPo(): void {
   const [box, typed] = [boxOf('dropPo'), typedIn('dropPo')]
   if (typed === boxFor.po) TYPED.delete(boxFor.id)
   else TYPED.set(boxFor.id, typed)
+  // Whether the box holds something unsaved for this delivery.
   const isInUse = boxFor.id === drop.id && TYPED.has(drop.id)
   boxFor = { id: drop.id, po: drop.customer_po ?? '' }
   box.disabled = drop.status === 'signed' || !page.CAN.deliver
@@ -22,6 +23,7 @@ function drawPo(): void {
   if (box.disabled || !isInUse) box.value = TYPED.get(drop.id) ?? boxFor.po
 }
 
+/** Saves the number for a delivery, if it isn't on file yet. Answers whether it is on file now. */
 async function write(id: string, po: string): Promise<boolean> {
   if (boxFor.id === id && po === boxFor.po && !isPoUnsure(id, DELIVERY)) return true
   say(id, '')
@@ -36,11 +38,13 @@ async function write(id: string, po: string): Promise<boolean> {
   return true
 }
 
+/** A save that is under way: of which delivery (`id`), and the number (`po`). `done` answers whether it is on file. */
 interface Saving {
   id: string
   po: string
   done: Promise<boolean>
 }
+/** The last save, until it has ended. */
 let saving: Saving | null = null
 
 /**

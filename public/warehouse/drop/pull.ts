@@ -9,6 +9,7 @@ import { CHANGED_WORDS, noteSaved, readAfterAct, removeLater, say, sayFailed, wi
 /** Marks a delivery as pulled. If it is marked already, takes that back. */
 export async function pullDelivery(): Promise<void> {
   const { id, pulled_at, pulled_by: pulledBefore } = page.DROP!
+  // Who has pulled the delivery, once this is saved; null if the mark is taken back.
   const pulled_by = pulled_at ? null : page.ME!.id!
   // oxlint-disable-next-line fieldhand/one-way -- marks a delivery as pulled, or takes that back
   const change = client

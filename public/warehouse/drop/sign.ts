@@ -10,6 +10,7 @@ import { savePo } from './po.ts'
 
 const CHANGED_WORDS = 'This order changed under you — reloading.'
 
+/** The pad and the signer's name in the dialog. */
 let signArea: SignBox
 /** The delivery that is being signed. `ink_id` stays the same until there is an answer, so that a signature that is sent again counts once. */
 let signing = { id: '', mark: '', ink_id: '' }
@@ -31,6 +32,7 @@ export async function openSign(): Promise<void> {
   openModal('mSign', undefined, signArea.mayLeave)
 }
 
+/** Saves the signature: the one drawn on the `pad`, or a note that the printed copy (`paper`) was signed. */
 async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   const drawn = signArea.ink(how)
   if (!drawn) return

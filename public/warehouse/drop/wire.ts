@@ -19,6 +19,7 @@ async function print(): Promise<void> {
   await printDocument(id, DELIVERY)
 }
 
+/** What each button does, by the button's id. */
 const acts: Record<string, () => Promise<void>> = {
   dropPull: pullDelivery,
   dropShort: shortPick,

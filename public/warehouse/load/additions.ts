@@ -10,8 +10,10 @@ import { savePulled } from './save.ts'
 import { isEditable } from './sheet.ts'
 import { say, withButtonsOff } from './writing.ts'
 
+/** The table with the lines of all loads. */
 const lines = () => client.from('rn_stock_doc_lines')
 
+/** A part that is being added. `typed`: its number as somebody has typed it; `part_no`: as the catalogue spells it. */
 interface Addition {
   id: string
   typed: string
@@ -29,6 +31,7 @@ function sayAndFocus(words: string, box: string): void {
   $(box).focus()
 }
 
+/** The product that a typed number means. Null if there is not exactly one, which the person is told. */
 async function lookUp(typed: string) {
   const { data, error } = await client
     .from('rn_part_canon')
@@ -49,6 +52,7 @@ async function lookUp(typed: string) {
   return null
 }
 
+/** Says that a part is on the load. `savedQty`: the quantity on file, which may be that of an earlier press. */
 function noteAdded(load: string, { typed, part_no, qty, twin }: Addition, savedQty = qty): void {
   UNANSWERED.delete(load)
   // The boxes are emptied only if nobody is typing the next part already.
@@ -70,12 +74,14 @@ function lookForAddition(): void {
   if (there) noteAdded(id, addition!, there.qty_requested)
 }
 
+/** Adds a part to the load, by the number that was typed. */
 async function add(typed: string, qty: number): Promise<void> {
   const { id: load, distributor_id } = page.DOC!
   tell('extraMsg', 'Looking it up…', 'busy')
   const product = await lookUp(typed)
   if (!product) return
   const { part_no } = product
+  // An earlier addition to this load that got no answer.
   const before = UNANSWERED.get(load)
   const id = before?.typed === typed ? before.id : crypto.randomUUID()
   const addition = {
@@ -118,6 +124,7 @@ async function addPartToLoad(): Promise<void> {
   noteButtonSwap()
 }
 
+/** Saves the quantities of these additions, and marks them as pulled. */
 async function savePulledAdditions(additions: PullLine[]): Promise<void> {
   // Only the quantities of these additions are saved, not those on the rest of the sheet.
   if (!(await savePulled(true, additions))) return
@@ -137,6 +144,7 @@ async function savePulledAdditions(additions: PullLine[]): Promise<void> {
     )
   const error = answers.find(answer => answer.error)?.error
   await reopen(load)
+  // The additions that this person has marked as pulled.
   const mine = page.LINES.filter(
     ({ id, pulled_by }) => pulled_by === page.ME!.id && additions.some(line => line.id === id),
   )

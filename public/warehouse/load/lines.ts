@@ -6,6 +6,7 @@ import { tidy } from '../../session/index.ts'
 /** What the warehouse has noted on a line. A line with `added_at` was added to the load later, and is fetched and marked as pulled separately. */
 type WarehouseNotes = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
 
+/** A line of a load, with what the warehouse has noted on it and typed. */
 export interface PullLine extends Row<'rn_pull_queue_lines'>, WarehouseNotes {
   pulled_by_name: string | null
   /** The text in the Pulled box. Blank means that nothing was said, 0 that none was pulled. */
@@ -23,9 +24,12 @@ export function typedQty({ pulled }: PullLine): number | null {
   const said = numberIn(pulled)
   return said === null ? null : Number(tidy(said))
 }
+/** The typed quantity, where a blank box counts as 0. */
 export const pulledQty = (line: PullLine): number => typedQty(line) ?? 0
 
+/** Whether less was pulled than requested. A blank box says nothing, and isn't short. */
 export const isShort = (line: PullLine): boolean => (typedQty(line) ?? Infinity) < line.qty_requested
+/** Whether the line has a typed quantity that is not saved yet. */
 export const isTyped = ({ id }: PullLine): boolean => TYPED.has(id)
 /** Whether there are typed quantities that would be lost with the page. */
 export const hasUnsavedQtys = (): boolean => [...TYPED.values()].some(typed => numberIn(typed) !== null)
@@ -34,8 +38,10 @@ export function whyBlank(lines: PullLine[]): string {
   const blank = lines.filter(line => typedQty(line) === null).map(({ bill_no }) => bill_no)
   return blank.length ? `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.` : ''
 }
+/** Whether the line was added to the load later, and is not marked as pulled yet. */
 export const isUnpulledAddition = ({ added_at, pulled_at }: PullLine): boolean => !!added_at && !pulled_at
 
+/** Keeps what is typed on a line, also while another load is open. What is on file needn't be kept. */
 export function keepTyped(line: PullLine): void {
   if (typedQty(line) === firstQty(line)) TYPED.delete(line.id)
   else TYPED.set(line.id, line.pulled)
@@ -49,10 +55,12 @@ export function dropTyped(line: PullLine): void {
 
 const personName = async (id: string) => (await client.rpc('rn_person_name', { p_id: id })).data
 
+/** The names of these people, by their ids. */
 async function readNames(people: Set<string>): Promise<Map<string, string | null>> {
   return new Map(await Promise.all([...people].map(async id => [id, await personName(id)] as const)))
 }
 
+/** Reads the lines of a load. `unread`: why that failed, or ''. `isWhole`: whether the warehouse's notes on the lines were read, too. */
 export async function readLines(load: string) {
   const [requested, noted] = await Promise.all([
     rnFetchAll(() => client.from('rn_pull_queue_lines').select('*').eq('stock_doc_id', load), ['sort', 'id']),

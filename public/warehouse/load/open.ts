@@ -62,6 +62,7 @@ export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding
   return isFresh && isWhole && !riding.unread
 })
 
+/** Opens a load from the list, once nothing is being saved on the one before. */
 export async function openDoc(id: string): Promise<void> {
   if (!page.QUEUE.some(load => load.id === id)) return
   const from = isShowing('queue') ? 'queue' : 'sheet'

@@ -7,6 +7,7 @@ import { loadRound } from '../round/read.ts'
 import { pulledColumns } from '../pulled.ts'
 import { page } from '../state.ts'
 
+/** What is read of these deliveries. */
 const riderColumns =
   'id, document_no, kind, status, doc_date, ship_to_name, ship_to_city, line_count, pulled_at, pulled_by_name'
 
@@ -24,13 +25,16 @@ type Riding = Pick<
   | 'pulled_at'
   | 'pulled_by_name'
 >
+/** A line of a delivery that goes out with a load. `invoice_id` is the delivery's id. */
 type RidingLine = Pick<Row<'rn_delivery_queue_lines'>, 'id' | 'invoice_id' | 'part_no' | 'description' | 'qty' | 'sort'>
 /** A delivery that goes out on the van with a load. */
 export interface Rider extends Riding {
   lines: RidingLine[]
 }
 
+/** The number of the delivery, or its day if it has none. */
 const nameOf = ({ document_no, doc_date }: Riding) => document_no ?? doc_date
+/** Whether the delivery still has to be pulled. */
 const isToPull = ({ status, pulled_at }: Riding) => status === 'ordered' && !pulled_at
 
 /** Reads the deliveries that go out with a load. */
@@ -81,6 +85,7 @@ function riderRows(rider: Rider): Markup {
 
 /** The parts of all deliveries that are not pulled yet, each part once, so that one walk along the shelves is enough. */
 function partsOfAll(): Markup[] {
+  // By part number. `on`: the deliveries that need the part, each with its quantity.
   const parts = new Map<string, { part_no: string; description: string | null; qty: number; on: string[] }>()
   for (const rider of page.RIDERS.filter(isToPull)) {
     for (const { part_no, description, qty } of rider.lines) {
@@ -112,8 +117,10 @@ export function renderLoadRiders(): void {
 
 /** The load whose deliveries could not all be marked pulled. Its button stays, to try again. */
 let notAllPulled: string | null = null
+/** Whether some of a load's deliveries could not be marked as pulled. */
 export const hasRidersLeft = (load: string): boolean => notAllPulled === load
 
+/** Reads the open load's deliveries again, and draws them. */
 export async function readRiders(load: string): Promise<void> {
   const { riders, unread } = await loadLoadRiders(load)
   if (page.DOC?.id !== load) return
@@ -122,10 +129,15 @@ export async function readRiders(load: string): Promise<void> {
   renderLoadRiders()
 }
 
+/** The end of a sentence that says how many deliveries are marked. */
 const CHANGED_WORDS = 'the others have changed. Check them, and mark them pulled again.'
+/** The lines of a delivery as one text, to find out whether they have changed. */
 const linesAsText = (lines: RidingLine[]) => JSON.stringify(pulledColumns(lines, ''))
 
-/** Marks a load's deliveries as pulled, after the load itself. Answers the words to add to its message: none if there was nothing to mark. */
+/**
+ * Marks a load's deliveries as pulled, after the load itself. Answers the words to add to its message: none if there was nothing to mark. `isAll`:
+ * whether none is left to mark.
+ */
 export async function pullRiders(load: string): Promise<{ words: string; isAll: boolean }> {
   if (page.RIDERS_UNREAD) await readRiders(load)
   notAllPulled = page.RIDERS_UNREAD ? load : null

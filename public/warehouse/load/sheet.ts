@@ -7,6 +7,7 @@ import { totals } from './figures.ts'
 import { dropTyped, isShort, isUnpulledAddition, pulledQty, type PullLine } from './lines.ts'
 import { hasRidersLeft, renderLoadRiders } from './riders.ts'
 
+/** Whether a second person has checked the load, or its goods are on the van already. */
 const isSigned = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
 /** Whether this person can change the quantities: only somebody who may pull loads can, and only until a second person has signed. */
 export const isEditable = (): boolean => page.CAN.pull && !isSigned(page.DOC!)
@@ -21,6 +22,7 @@ export function whoAsksDiscard({ id, status }: Load): string | null {
 
 function stateOf({ status, verified_at, pulled_at, notes }: Load): Markup {
   if (status === 'posted') return html`Posted — this load is on the van.`
+  // How many lines the ticket was saved with, as its note says.
   const noted = Number(/^(\d+) lines? requested/.exec(notes ?? '')?.[1] ?? 0)
   if (!page.LINES.length && noted > 0) {
     return html`<span class="gold">${
@@ -38,6 +40,7 @@ function stateOf({ status, verified_at, pulled_at, notes }: Load): Markup {
     : html`Enter what you actually pulled — short is fine, it is recorded either way.`
 }
 
+/** The line below the title: the state of the load, and whether somebody asks to discard it. */
 function headLine(load: Load): Markup {
   const name = whoAsksDiscard(load)
   const at = name && page.DISCARD_ASKS.get(load.id)!.discard_requested_at
@@ -60,6 +63,7 @@ function totalsByPart(): Map<string, number> {
   )
 }
 
+/** What a line says below the part's name. `sum`: the part's total, if several lines request it. */
 function remarksOn(line: PullLine, sum: number | undefined): string {
   const { note, added_at, pulled_at, pulled_by_name, bill_no } = line
   const added = pulled_at
@@ -70,6 +74,7 @@ function remarksOn(line: PullLine, sum: number | undefined): string {
     .join(' · ')
 }
 
+/** For instance “2.5 of 12/case”. */
 const casesOf = (line: PullLine): string =>
   line.case_qty ? `${tidy((pulledQty(line) / line.case_qty).toFixed(2))} of ${line.case_qty}/case` : '—'
 
@@ -89,6 +94,7 @@ export function paintLine(line: PullLine, box: HTMLElement): void {
   totals()
 }
 
+/** Whether this person may verify the load, and what the button says about that. */
 function verifyHint({ pulled_at, pulled_by }: Load): { may: boolean; title: string } {
   if (!page.CAN.verify) return { may: false, title: 'Your role cannot verify a pull.' }
   if (!pulled_at) return { may: false, title: 'It has to be pulled before anyone can verify it.' }
@@ -117,6 +123,7 @@ export function drawControls(): void {
   verify.classList.toggle('go', may && !!$('sheetPull').hidden)
 }
 
+/** Draws the card of additions. `n`: how many are still to be fetched. */
 function drawAdditions(n: number): void {
   $('addedCard').hidden = !n
   $('addedTitle').textContent = `Added since this ${page.DOC!.pulled_at ? 'load was pulled' : 'ticket was written'}`

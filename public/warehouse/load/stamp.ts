@@ -11,8 +11,10 @@ import { savePulled } from './save.ts'
 import { takeFromQueue } from './sheet.ts'
 import { say, withButtonsOff } from './writing.ts'
 
+/** The column that holds the signer: the person who has pulled the load, or the one who has checked it. */
 type Signature = 'pulled_by' | 'verified_by'
 
+/** The table with all loads. */
 const stockDocs = () => client.from('rn_stock_docs')
 const signatureColumns = 'status, pulled_by, pulled_at, verified_by, verified_at'
 
@@ -53,6 +55,7 @@ async function saveAndSign(field: Signature): Promise<boolean> {
   return !blankWords && (await savePulled(true)) && sign(field)
 }
 
+/** Signs the load and shows it as it is now, with a message. Answers whether it is signed. */
 async function signAndShow(field: Signature, wordsFor: (load: Load) => string): Promise<boolean> {
   // The sheet is locked: what is typed now would not be signed for.
   $('pullSheet').inert = true

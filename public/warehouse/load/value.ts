@@ -7,7 +7,9 @@ import { usd } from '../figures.ts'
 import { page, type Load } from '../state.ts'
 import type { PullLine } from './lines.ts'
 
+/** The price list by which a load is valued. */
 export interface PriceBasis {
+  /** The name of the price list. */
   name: string
   /** The prices, by the parts' keys. */
   byPart: Map<string, number>
@@ -36,9 +38,11 @@ async function chooseList(territory: string): Promise<string | null> {
   return [...storesByList].find(([, n]) => n === most)?.[0] ?? null
 }
 
+/** The prices of a load's parts. Null if they can't be read, or if no store of the territory has a price list. */
 async function priceBasis({ territory_id, distributor_id }: Load, lines: PullLine[]): Promise<PriceBasis | null> {
   const chosen = territory_id && (await chooseList(territory_id))
   if (!chosen) return null
+  // `canon`: which product each part number means.
   const [list, canon] = await Promise.all([
     client.from('rn_price_lists').select('name').eq('id', chosen).maybeSingle(),
     forIds([...new Set(lines.map(({ part_no }) => partKey(part_no)))], some =>

@@ -7,7 +7,9 @@ import { page, whenChanged, type Load } from '../state.ts'
 import { grouped, localDay } from '../tiers.ts'
 import { openIfWaiting } from '../waiting.ts'
 
+/** Whether the warehouse has nothing left to do on a load. */
 const isDone = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
+/** The day on which a load was verified or, if it never was, pulled. */
 const doneOn = ({ verified_at, pulled_at }: Load) => localDay(verified_at) ?? localDay(pulled_at)
 
 function stateOf({ id, status, verified_at, pulled_at }: Load): Markup {
@@ -24,6 +26,7 @@ const loadRow = (
   <td class="when">${load.doc_date}</td><td><button type="button" class="plain">${load.location_name}</button></td>
   <td class="n">${load.line_count}</td><td class="n">${tidy(load.units_requested ?? 0)}</td><td>${stateOf(load)}</td></tr>`
 
+/** For instance “2 loads waiting to be pulled and 1 to be verified.” */
 function waitingWords(open: Load[]): string {
   const nextAct = ({ pulled_at, verified_at }: Load) => (verified_at ? 'received' : pulled_at ? 'verified' : 'pulled')
   const waiting = ['pulled', 'verified', 'received'].flatMap(what => {

@@ -9,6 +9,7 @@ import { grouped, localDay } from '../tiers.ts'
 import { openIfWaiting } from '../waiting.ts'
 import type { Gone } from './gone.ts'
 
+/** Whether the delivery was made. */
 const isDone = ({ status }: Delivery) => status === 'signed'
 
 function stateOf({ status, pulled_at, rides_on }: Delivery): Markup {
@@ -33,6 +34,7 @@ const goneRow = ({ doc_date, ship_to_name, territory_id, is_carried }: Gone): Ma
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="lines"></td>
     ${page.MONEY && html`<td class="value"></td>`}<td class="po"></td><td><span class="pill gold">${is_carried ? 'the rep brings it' : 'voided'}</span></td></tr>`
 
+/** The line below the heading. `waiting`: the deliveries that still have to go out. */
 function headLine(waiting: Delivery[]): string {
   if (!waiting.length) return 'Nothing waiting. An order appears here when a rep submits it for delivery.'
   const toPull = waiting.filter(({ pulled_at }) => !pulled_at).length
@@ -54,6 +56,7 @@ function drawRound(): void {
   openIfWaiting('roundCard', waiting.length)
   $('thRoundValue').hidden = !MONEY
   const columns = MONEY ? 7 : 6
+  // Deliveries that don't go out any more, although their boxes were pulled.
   const gone = page.GONE.filter(({ is_pulled }) => is_pulled)
   draw(
     $('roundRows'),

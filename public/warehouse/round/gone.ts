@@ -7,11 +7,13 @@ export interface Gone {
   doc_date: string
   ship_to_name: string | null
   territory_id: string | null
+  /** Whether the warehouse had pulled the boxes already. */
   is_pulled: boolean
   /** Whether the rep brings the goods himself. */
   is_carried: boolean
 }
 
+/** Reads these deliveries. Null if they can't be read. */
 export async function readGone(): Promise<Gone[] | null> {
   const { data } = await client.rpc('rn_deliveries_gone', {}, { get: true })
   return data as Gone[] | null

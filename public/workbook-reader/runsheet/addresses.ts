@@ -27,10 +27,12 @@ export function splitAddress(text: string): Address {
 
 const streetWords =
   'ave|avenue|st|street|rd|road|blvd|boulevard|dr|drive|pkwy|parkway|way|ln|lane|ct|court|pl|place|hwy|highway|cir|circle|trl|trail'
+/** An address such as "12 Elm Ave Dayton, OH 45402". */
 const cityAfterStreet = new RegExp(
   `^(.*\\b(?:${streetWords})\\.?) ([a-z][a-z .]*?)(?:,? ([a-z]{2}))?\\.?(?: (\\d{5}))?$`,
   'i',
 )
+/** An address without a word for the street, such as "12 Broadway Dayton, OH". */
 const cityBeforeState = /^(.*?\d.*?) ([a-z]+), ?([a-z]{2})\.?(?: (\d{5}))?$/i
 
 /** Splits a store's address. Its ZIP is often missing, so the word for the street ("Ave", "Rd") tells where the city begins. */

@@ -15,6 +15,7 @@ export interface Card {
   phone: string
   manufacturer: string
   group_name: string
+  /** How the store pays, in the words of the card. */
   terms: string
   /** The words that the card uses for the store's price list. */
   price_list: string
@@ -26,6 +27,7 @@ export interface Card {
   accounting_email: string
   advisor_count: number | null
   technician_count: number | null
+  /** What the store charges for an hour of work, in dollars. */
   labor_rate: number | null
   /** A fraction of the cost; 0 means sold at cost. */
   markup: number | null
@@ -33,6 +35,7 @@ export interface Card {
   markupFrom?: 'pricing'
 }
 
+/** What was read, or the names of the workbook's tabs if none of them tells about the store. */
 type CardReading =
   | {
       ok: true
@@ -72,11 +75,13 @@ const asFraction = (markup: number): number => (markup > 10 ? Math.round(markup 
 /** The label of the markup. It may be in a cell where a figure is looked for. */
 const markupLabel = /mark\s*-?\s*up/i
 
+/** Reads the store's labor rate and its markup from the "Set Up Sheet". */
 function ratesOn(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup'> {
   const read = figuresOn(setUp, 'Set Up Sheet', unread)
   const figure = (row: number, column: number, unit: Unit = 'share') =>
     markupLabel.test(cell(setUp, row, column)) ? null : read(row, column, unit)
   const top = setUp.slice(0, 20).keys()
+  /** The place of the row with the labor rate, counted from 0. */
   const at = [...top].find(i => /labor\s*rate/i.test(cell(setUp, i + 1, 1)))
   // The labor rate is in the third column and the markup in the fourth, or each one further on, where somebody has inserted a column. Then the fourth
   // holds a figure that is too large for a markup.
@@ -105,6 +110,7 @@ export function parseCard(book: WorkBook): CardReading {
   const [setUp, info] = [setUpTab ?? [], infoTab ?? []]
 
   const unread: string[] = []
+  /** What the "Info Sheet" has beside a label, where a number such as the store's account number belongs. */
   const numberBeside = (label: RegExp) => {
     const [row = 0] = labelled(info, label)
     const written = row ? namesOn(info, 'Info Sheet', unread)(row, 2) : ''
@@ -114,6 +120,7 @@ export function parseCard(book: WorkBook): CardReading {
   }
   // The labels are just "Manager" and "Email": their order tells whose they are.
   const [managers, emails] = [labelled(info, /^manager$/i), labelled(info, /^e-?mail$/i)]
+  /** The name and the mail address of one of the three contacts. */
   const contact = (place: number) => ({
     name: firstText(person(cell(info, managers[place] ?? 0, 2)), person(cell(setUp, 3 + place, 4))),
     email: firstText(person(cell(info, emails[place] ?? 0, 2)), person(cell(setUp, 3 + place, 8))),
@@ -169,6 +176,7 @@ export const isTemplateText = (text: string): boolean => /fill\s*(this\s*)?in|in
 export const cardName = ({ name }: Pick<Card, 'name'>, file: string): string =>
   name && !isTemplateText(name) ? name : stemOf(file)
 
+/** Words in the names of files that are no store's card. */
 const junk = [
   /revenue report|roll ?up|v&o revenue|all ?accounts|grand total|territory (summary|total)|spiff sheet/i,
   /template|prototype|zz ?master|master runsheet|runsheet (auto|manual) rev|^(zz|master)\b|^\d+ ?month/i,

@@ -57,11 +57,14 @@ export function setUpOf(book: WorkBook): { rows: Rows; heads: number } | null {
   const isHeads = (row: string[]) => row.slice(0, 7).some(text => partHeading.test(text))
   const headings = below.find(([, text = '']) => partHeading.test(text)) ?? below.find(isHeads) ?? []
   const heads = texts.indexOf(headings) + 1
+  /** The places of the columns that have nothing above their heading. */
   const empty = [...headings.keys()].filter(i => !texts.slice(0, heads - 1).some(row => row[i]))
+  /** The places of the columns that people have inserted, counted from 0. */
   const inserted: number[] = []
   let from = 0
   for (const [heading, column] of templateColumns) {
     const at = headings.findIndex((text, i) => i >= from && heading.test(text))
+    /** How many columns were inserted between the heading before and this one. */
     const more = at + 1 - column - inserted.length
     const between = empty.filter(i => i >= from && i < at)
     if (more > 0 && between.length >= more) inserted.push(...between.slice(0, more))

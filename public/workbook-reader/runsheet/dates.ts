@@ -73,6 +73,7 @@ export function dateIn(cells: Value[], week: string | null): string | null {
   const [month, day, year] = [datePartIn(cells[0], 1), datePartIn(cells[1], 2), datePartIn(cells[2], 0)]
   if (!month || !day) return null
   if (year !== null) return isoOf(year, month, day)
+  /** The date in the year of the week ending, in the year before and in the year after. */
   const candidates = week ? [0, -1, 1].flatMap(more => isoOf(Number(week.slice(0, 4)) + more, month, day) ?? []) : []
   return candidates.toSorted((a, b) => daysApart(a, week!) - daysApart(b, week!))[0] ?? null
 }

@@ -5,7 +5,7 @@ import { UNANSWERED, type Cell } from '../../session/workbook/workbook.ts'
 import { cell, type Rows } from './cells.ts'
 import { dateIn, dayOfSerial, endsMonth, isWritten } from './dates.ts'
 
-/** Columns are counted from 1, as rows are. */
+/** The columns that hold a call's date, and the end of its payout week (`week`). Columns are counted from 1, as rows are. */
 export interface DateColumns {
   week: number
   month: number
@@ -13,6 +13,7 @@ export interface DateColumns {
   year: number
 }
 
+/** Where a runsheet has its parts and its dates. */
 export interface GridLayout {
   /** The number of the row that has the part numbers. */
   heads: number
@@ -65,11 +66,13 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
       return !!date && date >= '2015' && date < '2065'
     }).length
   const from = columnWithMost(Math.max(1, Math.min(4, first - 3)), countDates)
+  /** The columns that are headed "Month", "Day" and "Year". */
   const labels = [headedColumn(/^month$/i), headedColumn(/^day$/i), headedColumn(/^year$/i)].filter(
     column => column !== undefined,
   )
   const [month, day, year] = (labels.length === 3 ? labels : [from, from + 1, from + 2]) as [number, number, number]
 
+  /** Whether the parts begin in the column where the template has them. */
   const isUsual = first === 7
   const isRead = (cells: Cell[]) => !cells.some(isWritten) || !!dateIn(cells, null)
   return {
@@ -90,6 +93,7 @@ export function layoutOf(rows: Rows, partAt: PartAt): GridLayout | null {
   return first ? { heads, columns, ...datesOf(rows, heads, first.column) } : null
 }
 
+/** A call on a runsheet. `date` is null if it can't be read, or if only the week ending (`week`) is written. */
 export interface GridCall {
   /** The row of the call's counts. */
   row: number
@@ -105,6 +109,7 @@ const isFigure = (value: Cell | undefined): boolean =>
   typeof figureIn(withoutUnit(value, 'pieces'), () => null) === 'number'
 const isWord = (value: Cell): boolean => typeof value === 'string' && value !== '' && !isFigure(value)
 
+/** Words for sums and averages. */
 const sumWords = String.raw`(?:sub)?totals?|ttl|averages?|avg|sums?|[ymq]td|(?:year|month|quarter) to date`
 const isSum = new RegExp(String.raw`total|average|\b(${sumWords})\b`, 'i')
 const isSumFirst = new RegExp(String.raw`^(${sumWords})\b|\b(${sumWords})$`, 'i')
@@ -113,6 +118,7 @@ const isSumFirst = new RegExp(String.raw`^(${sumWords})\b|\b(${sumWords})$`, 'i'
  */
 const isSumAlone = (words: string): boolean => words.split(/\s+/).length < 5 && isSumFirst.test(words)
 
+/** The places of the columns that hold the dates, counted from 0. */
 const placesOf = ({ week, month, day, year }: DateColumns) => [week, month, day, year].map(column => column - 1)
 
 /** Tells whether a row adds up other rows. Such sums are among the calls and below them, and may have the date of the last call that they include. */
@@ -167,9 +173,15 @@ const countedOn =
 export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   const { heads, columns, dates } = layout
   const places = placesOf(dates)
+  /** Whether a row adds up other rows, and whether it holds counts that somebody has typed. */
   const [addsUp, isCounted] = [sumsOn(rows, layout), countedOn(rows, layout)]
+  /**
+   * The date and the week ending on each row. `isTyped`: whether anything is written for the date. `inOneCell`: a date in a single cell, whose day
+   * and month may be swapped.
+   */
   const days = rows.map((row, i) => {
     const [ending, ...cells] = places.map(place => row[place])
+    /** Whether the row can't be a call. */
     const isNone = i < heads || addsUp(i + 1)
     const week = isNone ? null : dayOfSerial(ending)
     const date = isNone ? null : dateIn(cells, week)
@@ -186,6 +198,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   const mayBeSwapped = (day: string | null) =>
     areDaysFirst && !!day && dayOfMonth(day) <= 12 && dayOfMonth(day) !== Number(day.slice(5, 7))
   const isDated = (row: number) => !!(days[row - 1]?.date ?? days[row - 1]?.week)
+  /** The number of the last row that has a date. */
   const lastDated = days.findLastIndex((_, i) => isDated(i + 1)) + 1
 
   /** Whether a row has figures for parts, or formulas that wait for them. */
@@ -202,6 +215,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     // If a row below the counts has the same date, it still belongs to this call: the date may be on both rows.
     const isSame = (other: number, what: 'date' | 'week') =>
       [null, days[row - 1]![what]].includes(days[other - 1]![what])
+    /** Whether a row has the date of another call. */
     const isOther = (other: number) => isDated(other) && !(isSame(other, 'date') && isSame(other, 'week'))
     const next = row + 1
     if (isOther(next)) return null
@@ -235,9 +249,11 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   const calls: GridCall[] = []
   for (let row = heads + 1; row <= rows.length; row++) {
     const { isTyped, inOneCell, ...read } = days[row - 1]!
+    /** Whether the day and the month of the date may be swapped. */
     const isUnsure = mayBeSwapped(inOneCell)
     const date = isUnsure ? null : read.date
     const week = isUnsure && !read.date ? null : read.week
+    /** Whether the row is a call whose date can't be read. */
     const isUnread = isUnsure || (!date && (week ? isTyped : isUndated(row)))
     if (date || week || isUnread) {
       const words = isUnread ? wordsOn(row).slice(week ? 1 : 0) : []

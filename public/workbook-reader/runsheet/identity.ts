@@ -2,6 +2,7 @@
 import { norm } from '../../session/names.ts'
 import { monthOf } from './dates.ts'
 
+/** The name of a file, without its folders and its ending. */
 const withoutEnding = (file: string): string =>
   file
     .replace(/^.*[/\\]/, '')

@@ -8,6 +8,7 @@ import { cell, type Rows, type Unread, type WorkBook } from './cells.ts'
 import { ageOf, byYear, type Age } from './identity.ts'
 import type { parseVisits } from './visits.ts'
 
+/** Somebody who earns incentives at the store. `account_number`: the account to which they are paid. */
 interface SpiffPerson {
   name: string
   employee_id: string
@@ -20,6 +21,7 @@ interface SpiffPerson {
   postal_code: string
 }
 
+/** What a tab with "spiff" in its name says. `advisors` and `technicians`: how many of each there are. */
 export interface Spiff {
   ok: true
   sheetName: string
@@ -70,6 +72,7 @@ function blocksOf(rows: Rows): Block[] {
 }
 
 const isNineDigits = (text: string) => /^\d{9}$/.test(text.replace(/[\s-]/g, ''))
+/** Whether a text may be a payout account, and isn't a social security number. */
 const looksLikeAccount = (text: string) => /^\d[\d\s-]{9,}$/.test(text) && !isNineDigits(text)
 
 /** The column beside the names, if it holds payout accounts under whatever heading; else 0. */
@@ -123,6 +126,7 @@ interface Payout {
 export function parseSpiff(book: WorkBook, year: number): Reading {
   const inOrder = byYear(year)
   const tabs = book.SheetNames.filter(name => /spiff/i.test(name)).sort((a, b) => inOrder(b, a))
+  /** The payout accounts on each tab, in the order of `tabs`. */
   const payouts: Payout[][] = tabs.map(() => [])
   const readings = tabs.map((tab, i) => peopleOn(book, tab, payouts[i]!))
   const read = readings.find(each => each.ok && each.people.length) ?? readings[0]
@@ -130,6 +134,7 @@ export function parseSpiff(book: WorkBook, year: number): Reading {
   const payoutsOfYear = payouts.filter((_, i) => !inOrder(tabs[i]!, read.sheetName)).flat()
   for (const person of read.people) {
     const own = payoutsOfYear.filter(({ personKey }) => personKey === keyOf(person))
+    /** Whether all tabs of that year have the same account for this person. */
     const isOne = new Set(own.map(({ account }) => account.replace(/\D/g, ''))).size < 2
     person.account_number = (isOne && own[0]?.account) || ''
     // If the spiff tabs of one year have several accounts for this person, nobody can tell which one is right. The person then gets none, and all are
@@ -167,6 +172,7 @@ function peopleOn(book: WorkBook, sheetName: string, payouts: Payout[]): Reading
     technicians: 0,
     unread: [],
   }
+  /** The people who were read already, each as a `keyOf`. */
   const knownPeople = new Set<string>()
   for (const block of blocks) {
     const { headRow, lastRow, kind } = block

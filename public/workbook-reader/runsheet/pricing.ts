@@ -5,6 +5,10 @@ import type { Card } from './card.ts'
 import { cell, figuresOn, namesOn, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { Shelf } from './shelf.ts'
 
+/**
+ * What the "Pricing" tab says of a part. Incentives and `additional_parts` are in dollars, `labor_time` is in hours, and `markup` is a fraction of
+ * the cost.
+ */
 interface PricingRow {
   part_no: string
   /** The row's number on the "Pricing" tab. */
@@ -17,6 +21,7 @@ interface PricingRow {
   markup: number | null
 }
 
+/** What was read from the "Pricing" tab. */
 export interface Pricing {
   ok: true
   /** The rows of the "Pricing" tab by the parts' keys, in the order in which they stand there. */
@@ -27,12 +32,14 @@ export interface Pricing {
   skipped: string[]
   /** The first row of the list of supplies and standard times, which is below the parts; null without such a list. */
   legendRow: number | null
+  /** Whether the tab has columns of incentives, and one of the time that the work takes (`hasTime`). */
   hasIncentives: boolean
   hasTime: boolean
   /** Figures and part numbers that can't be read, by tab and row. */
   unread: string[]
 }
 
+/** How well the "Pricing" tab and the shelf fit together. */
 export interface Priced {
   /** How many of the parts that the store carries have a row on the "Pricing" tab. */
   matched: number
@@ -55,6 +62,7 @@ const headings: [string, RegExp][] = [
 /** If several columns have one of these headings, the first column counts, because the others hold results of the sheet's own formulas. */
 const firstColumnCounts = ['part', 'markup']
 
+/** The columns of the tab, by the names in `headings`. */
 function columnsOf(rows: Rows, row: number): Map<string, number> {
   const columns = new Map<string, number>()
   for (const i of rows[row - 1]!.keys()) {
@@ -127,11 +135,13 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
  */
 export function markupFromPricing(card: Card, pricing: Pricing | Unread): void {
   if (card.markup !== null || !pricing.ok) return
+  /** How many parts have a markup, by that markup. */
   const counts = new Map<number, number>()
   for (const { markup } of pricing.byPart.values()) {
     const rounded = Math.round((markup ?? 0) * 10_000) / 10_000
     if (rounded > 0) counts.set(rounded, (counts.get(rounded) ?? 0) + 1)
   }
+  /** How many parts have the most frequent markup. */
   const most = Math.max(...counts.values())
   const found = [...counts].find(([, count]) => count === most)
   if (found) assign(card, { markup: found[0], markupFrom: 'pricing' })
@@ -146,6 +156,7 @@ export function applyPricing(
 ): Priced {
   const priced: Priced = { matched: 0, noPricingRow: [], noShelfLine: [] }
   if (!shelf.ok || !pricing.ok) return priced
+  /** The rows of the parts that the store carries. */
   const taken = new Set<PricingRow>()
   for (const line of shelf.items) {
     const row = pricing.byPart.get(keyOf(line.part_no))

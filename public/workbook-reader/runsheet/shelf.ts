@@ -2,6 +2,7 @@
 import { isBroken, type Unit } from '../../session/workbook/figure.ts'
 import { cell, figuresOn, namesOn, setUpOf, type KeyOf, type Unread, type WorkBook } from './cells.ts'
 
+/** A part that the store carries. `in_revenue` is false for parts that the shop uses up itself. */
 export interface CardLine {
   part_no: string
   in_revenue: boolean
@@ -9,6 +10,7 @@ export interface CardLine {
   par: number | null
   size_gallons: number | null
   retail_price: number | null
+  /** How many quarts of the part a service takes. */
   qts_per_service: number | null
   service_label: string | null
   sort: number
@@ -22,6 +24,7 @@ export interface CardLine {
   markup?: number
 }
 
+/** The parts that a store carries. */
 export interface Shelf {
   ok: true
   items: CardLine[]
@@ -65,6 +68,7 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   const retail = columnReader('money', heading => heading.startsWith('retail'))
   const quarts = columnReader('quarts', heading => /qts|quarts/.test(heading))
 
+  /** The parts that were read already, by their keys. */
   const seenParts = new Map<string, CardLine>()
   for (let row = heads + 1; row <= Math.min(200, rows.length); row++) {
     const part_no = name(row, 2)

@@ -7,6 +7,7 @@ import { sheetOf, tabName, type KeyOf, type WorkBook, type WorkSheet } from './c
 import { runsheetsIn, stemOf } from './identity.ts'
 import { parseShelf } from './shelf.ts'
 
+/** The workbook of one store. */
 export interface StoreBook {
   /** The store's workbook, as the readers of this folder expect it: with its tab as the "Runsheet". */
   wb: WorkBook
@@ -21,6 +22,7 @@ export interface StoreBook {
   } | null
 }
 
+/** The names of tabs that any runsheet workbook may have. None of them is a chain's tab for one of its stores. */
 const usualTabs = /^(set up sheet|info sheet|runsheet|pricing|product sheet|index|equipment|spiff.*)$/
 
 /** Whether a tab holds a store's calls. Its name doesn't tell, but a row that names at least three of the parts that the store carries does. */
@@ -32,6 +34,7 @@ const isGrid = (sheet: WorkSheet, parts: Set<string>, keyOf: KeyOf): boolean =>
       return texts.filter(text => parts.has(keyOf(text))).length >= 3
     })
 
+/** The first four rows of a tab, as texts. */
 const topRows = (sheet: WorkSheet | undefined) =>
   (sheet ? textsOf(sheet).slice(0, 4) : []).map(row => row.map(text => text.trim()))
 
@@ -45,6 +48,7 @@ function chainName(book: WorkBook, file: string): string {
   return stemOf(file)
 }
 
+/** What a store's own tab says above the calls. `chain`: the name of the chain. */
 function readOwnTab(sheet: WorkSheet, tab: string, chain: string): StoreBook['over'] {
   const top = topRows(sheet)
   const manager = top.find(([label = '']) => /^(mgr|manager)$/i.test(label))?.[1]
@@ -66,6 +70,7 @@ export function storeBooks(book: WorkBook, file: string, keyOf: KeyOf): StoreBoo
   const unsplit = [{ wb: book, over: null }]
   if (!sheetOf(book, 'set up sheet') || runsheetsIn(book).length) return unsplit
   const shelf = parseShelf(book, keyOf)
+  /** The keys of the parts that the chain's stores carry. */
   const parts = new Set((shelf.ok ? shelf.items : []).map(({ part_no }) => keyOf(part_no)))
   if (parts.size < 3) return unsplit
   const tabs = book.SheetNames.filter(

@@ -10,6 +10,7 @@ import { callsOn, layoutOf, passedOver, usualHeadRow, type GridCall } from './gr
 import { runsheetsIn, tellingDay } from './identity.ts'
 import type { CardLine } from './shelf.ts'
 
+/** A part on a past call. `par_at_visit`: its stock level at that time. */
 interface CardVisitLine {
   part_no: string
   par_at_visit: number | null
@@ -22,6 +23,7 @@ interface CardVisitLine {
   sort: number
 }
 
+/** A past call, as the workbook has it. */
 export interface CardVisit {
   visit_date: string
   week_ending: string | null
@@ -30,6 +32,7 @@ export interface CardVisit {
   items: number
 }
 
+/** The past calls that were read, with all that was doubtful about them. */
 export interface Visits {
   ok: true
   visits: CardVisit[]
@@ -105,6 +108,7 @@ export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, che
   // Other tabs with "runsheet" in their name may be plans or summaries. They are only mentioned where they hold calls that the rest lacks.
   const otherTabs = book.SheetNames.filter(name => /runsheet/i.test(name) && !tabs.includes(name)).flatMap(name => {
     const { read: other } = readTab(name)
+    /** How many calls only this tab has. */
     const more = other.ok ? withCalls(known, other.visits).length - known.length : 0
     return more ? `tab “${name}” with ${many(more, 'call')} (call it “Runsheet 2”)` : []
   })
@@ -113,6 +117,7 @@ export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, che
 
 type Compare = (one: CardVisit, other: CardVisit) => boolean
 
+/** Whether two calls are the same one: they have the same day, and not two different weeks. */
 const isSame: Compare = (one, { visit_date, week_ending: week }) =>
   one.visit_date === visit_date && (!week || [week, null].includes(one.week_ending))
 
@@ -121,6 +126,7 @@ const figuresOf = ({ lines }: CardVisit): string =>
 
 const saysSame: Compare = (one, other) => isSame(one, other) && figuresOf(one) === figuresOf(other)
 
+/** Makes a test for calls: whether `there` has the call, too. */
 const isAmong =
   (there: CardVisit[], isIt = isSame) =>
   (call: CardVisit): boolean =>
@@ -142,6 +148,7 @@ const areCopies = (there: CardVisit[], more: CardVisit[]): boolean =>
 /** The week of a call, by which tabs are compared: people correct the day of a call, and mostly its week stays the same. */
 const weekOf = ({ visit_date, week_ending }: CardVisit): string => week_ending ?? visit_date
 
+/** A tab with calls, and what was read from it. */
 interface Tab {
   name: string
   read: Reading
@@ -161,9 +168,11 @@ function copiesLast(tabs: Tab[]): Tab[] {
   return tabs.toSorted((one, other) => Number(isCopy(one)) - Number(isCopy(other)))
 }
 
+/** Adds the calls of another tab to those that were read before (`one`). */
 function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
   const [there, more] = [callsOf(one), callsOf(other)]
   const isCopy = areCopies(there, more)
+  /** If one tab is a copy of the other: the weeks in which both have calls. */
   const weeks = isCopy ? there.map(weekOf).filter(week => more.some(call => weekOf(call) === week)) : []
   const isBetween = (call: CardVisit) =>
     weeks.some(week => week <= weekOf(call)) && weeks.some(week => week >= weekOf(call))
@@ -173,7 +182,9 @@ function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
   // added.
   const isCleared = more.filter(isKept).length * 2 <= more.filter(isBetween).length
   const isKnown = (call: CardVisit) => isAmong(there)(call) || (isCleared ? isKept(call) : isBetween(call))
+  /** The calls that only the other tab has. */
   const added = more.filter(call => !isKnown(call))
+  /** Calls of the other tab that are left out, although they say something else than those that were read before. */
   const otherwise = more.filter(call => isKnown(call) && !isAmong(there, saysSame)(call))
   // What can't be read on a copied tab isn't reported, because it was corrected on the other tab since. But a copy that adds calls is reported in
   // full.
@@ -226,6 +237,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
     par: heads < usualHeadRow ? null : figure(heads - 1, each.column, 'pieces', 0),
   }))
   const calls = callsOn(rows, layout)
+  /** How the messages name a row of this tab. */
   const place = tabName(tab) === 'runsheet' ? 'row' : `${tab} row`
   const aside = passedOver(rows, layout, calls).map(({ row, words }) => `${place} ${row} (${words})`)
   const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], aside, tabs: [], unread }
@@ -235,6 +247,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
     // A row without figures is no call yet, even if its week is filled in already.
     if (!lines.length) continue
     const date = call.date ?? week
+    /** What is wrong with the call's date or its week, and how it can be put right; null if nothing is wrong. */
     const verdict = check(date, week)
     if (words || !date || (verdict && !verdict.date)) {
       read.odd.push(`${place} ${row} (${words || usDate(date)}${week ? ` under week ending ${usDate(week)}` : ''})`)

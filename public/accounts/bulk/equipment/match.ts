@@ -16,6 +16,7 @@ export interface MatchedTab extends StoreTab {
   use: boolean
 }
 
+/** What tabs are compared with. `numberOf`: the customer number of an account, by the account's id. */
 interface OnFile {
   accounts: Pick<Account, 'id' | 'name' | 'territory_id'>[]
   numberOf: (account: string) => Settings['account_no'] | undefined

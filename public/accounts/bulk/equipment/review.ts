@@ -33,6 +33,7 @@ const destinations = ({ tab, to, elsewhere }: MatchedTab): Markup => html`
       )}</select>`
   }`
 
+/** The cell that says how a tab's accounts were found. */
 const matchedOn = ({ elsewhere, to, matched_on }: MatchedTab): Markup => {
   if (elsewhere) return html`another territory`
   if (!to.length) return html`<span class="gold">pick an account</span>`
@@ -78,6 +79,7 @@ export function renderEquipment(): Markup | false {
   </section>`
 }
 
+/** The tab in whose row something was pressed or changed, and the element of that row. */
 function rowAt(target: EventTarget | null): { row: MatchedTab; at: HTMLElement } | null {
   const at = (target as Element).closest<HTMLElement>('[data-row]')
   const row = at && bulk.EQUIP?.rows[Number(at.dataset.row)]
@@ -110,6 +112,7 @@ export function wireEquipment(): void {
     drawCount()
   })
   host.addEventListener('click', ({ target }) => {
+    // The account that is taken off the tab.
     const off = (target as Element).closest<HTMLElement>('[data-off]')?.dataset.off
     const found = off && rowAt(target)
     if (found)
@@ -169,6 +172,7 @@ async function importEquipment(): Promise<void> {
     const notOnFile = allMachines.filter(({ id }) => !machinesOnFile.has(id))
     // How many of the machines were on file before: an earlier import has written them, and then broke off or its page was closed.
     const countBefore = allMachines.filter(({ id }) => machinesOnFile.has(id) && !review.sent.has(id)).length
+    // How many machines this page has written, including those of an earlier press that broke off.
     let doneCount = allMachines.length - notOnFile.length - countBefore
     for (const batch of batches(notOnFile, 200)) {
       for (const { id } of batch) review.sent.add(id)

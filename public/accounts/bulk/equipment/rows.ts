@@ -29,6 +29,7 @@ export const proposeAccounts = (tab: StoreTab): MatchedTab =>
 const chosenTabs = ({ rows }: EquipmentReview): MatchedTab[] =>
   rows.filter(({ use, to, elsewhere }) => use && to.length && !elsewhere)
 
+/** How many machines the import would write. A tab that goes to two accounts counts twice. */
 export const machineCount = (review: EquipmentReview): number =>
   chosenTabs(review).reduce((count, { to, items }) => count + to.length * items.length, 0)
 
@@ -40,6 +41,7 @@ export type MachineOnFile = Pick<
 
 /** Makes a row for each chosen machine and each account that it goes to. `machinesOnFile`: the machines on file by their ids. */
 export function machineRows(review: EquipmentReview, machinesOnFile: Map<string, MachineOnFile>): MachineRow[] {
+  // How many machines have had the same key so far. Machines that are alike get an id each.
   const seenCount = new Map<string, number>()
   const nextId = (alike: string) => idFor(`${alike} ${seenCount.get(alike) ?? 0}`)
   const row = ({ tab }: MatchedTab, account_id: string, machine: Machine): MachineRow => {
@@ -81,6 +83,7 @@ export function machineRows(review: EquipmentReview, machinesOnFile: Map<string,
       serial_no ? normPart(serial_no.replace(/[\s-]/g, '')) : (placed_on ?? null),
     ])
   return rows.map(one => {
+    // Where the same machine is in `notMatchedYet`; -1 if it isn't there, or is on file under its own id.
     const at = machinesOnFile.has(one.id)
       ? -1
       : notMatchedYet.findIndex(

@@ -13,6 +13,7 @@ import { isLent, placeNames } from '../words.ts'
 import { papersOf, showPaper } from './sheet.ts'
 
 const say = (words: string, tone?: 'busy') => tell('agreeMsg', words, tone)
+/** The rows in which the machines that go out are typed. */
 const machineRows = () => [...$('agreeNew').querySelectorAll<HTMLElement>('[data-id]')]
 const boxIn = (row: HTMLElement, name: string) => row.querySelector<HTMLInputElement>(`[name=${name}]`)!
 const focusFirstBox = () => machineRows()[0] && boxIn(machineRows()[0]!, 'part').focus()
@@ -95,6 +96,7 @@ async function hasWording(): Promise<boolean> {
   return !!data
 }
 
+/** Opens the form, if an agreement can be made for this store. */
 async function startAgreement(): Promise<void> {
   const account = equipment.EQUIP_FOR
   eqSay('Looking up the agreement wording...', 'busy')
@@ -119,6 +121,7 @@ async function startAgreement(): Promise<void> {
   openModal('mAgree', boxIn(machineRows()[0]!, 'part'))
 }
 
+/** The machines that are typed in the form, as they are sent. Rows without a part number are left out. */
 const typedMachines = () =>
   machineRows().flatMap(row => {
     const text = (name: string) => boxIn(row, name).value.trim() || null
@@ -137,6 +140,7 @@ const typedMachines = () =>
       : []
   })
 
+/** The boxes of a row that are filled when its price is looked up. */
 const pricedBoxes = (row: HTMLElement) => ({
   part: boxIn(row, 'part'),
   description: boxIn(row, 'description'),
@@ -149,6 +153,7 @@ const sayPrice = (words: string, isPriced: boolean) => tell('agreeCostNote', wor
 const lacksPartNumber = (row: HTMLElement): boolean =>
   !boxIn(row, 'part').value.trim() && ['description', 'serial'].some(name => boxIn(row, name).value.trim())
 
+/** Makes the agreement, for the machines that are typed and for those at the store that are ticked. */
 async function raiseAgreement(): Promise<void> {
   const account = equipment.EQUIP_FOR
   const wrongRow = machineRows().find(row => !boxIn(row, 'cost').checkValidity())
@@ -156,6 +161,7 @@ async function raiseAgreement(): Promise<void> {
     say('The cost has to be a dollar amount, 0 or more.')
     return boxIn(wrongRow, 'cost').focus()
   }
+  // The ids of machines that are at the store already, and join the agreement.
   const p_joining = tickedMachines()
   const unnamed = machineRows().find(lacksPartNumber)
   if (unnamed) {

@@ -2,6 +2,7 @@
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
 import { isInked, machinesOn, papersOf, showPaper, undoneReturns, type MachinePaper, type PaperKind } from './sheet.ts'
 
+/** How many machines the agreement or receipt names, including those whose return was undone. */
 const machineCount = (kind: PaperKind, paper: MachinePaper) =>
   machinesOn(kind, paper).length + undoneReturns(paper).length
 
@@ -24,6 +25,7 @@ const paperList = (kind: PaperKind, heading: string) => {
   }`
 }
 
+/** Draws both lists: the agreements, and the receipts. */
 export function renderAgreements(): void {
   draw($('agrList'), paperList('agreement', 'Agreements'))
   draw($('retList'), paperList('return', 'Collected'))

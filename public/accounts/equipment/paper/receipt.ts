@@ -11,6 +11,7 @@ import { isLent } from '../words.ts'
 import { machineDetails } from './agreement.ts'
 import { papersOf, showPaper } from './sheet.ts'
 
+/** In what condition a machine can come back, with the words on the form. */
 const RET_CONDITIONS = {
   excellent: 'Excellent',
   good: 'Good',
@@ -40,6 +41,7 @@ const machineBlock = (machine: Machine) => html`<section data-id="${machine.id}"
   </div>
 </section>`
 
+/** Opens the form with all machines that are lent to the store. */
 async function startReturn(): Promise<void> {
   const account = equipment.EQUIP_FOR
   if (!(await mayOpenNew('receipts')) || !isOpen(account)) return
@@ -73,6 +75,7 @@ const tickedMachines = () =>
     }
   })
 
+/** Marks the ticked machines as returned, and makes the receipt for them. */
 async function raiseReturn(): Promise<void> {
   const account = equipment.EQUIP_FOR
   const machines = tickedMachines()

@@ -8,6 +8,7 @@ import { equipDistributor } from '../prices.ts'
 import { changed, equipment, type Agreement, type Machine, type Receipt } from '../state.ts'
 
 export type PaperKind = 'agreement' | 'return'
+/** A loan agreement, or the receipt for machines that came back. */
 export type MachinePaper = Agreement | Receipt
 
 /** The agreement or receipt that is on the screen. */
@@ -16,7 +17,9 @@ export const onScreen = {
   AGR_KIND: 'agreement' as PaperKind,
 }
 
+/** Whether the agreement or receipt is signed: on the pad, or on a printed sheet. */
 export const isInked = ({ signature, signed_on_paper }: MachinePaper): boolean => !!signature || signed_on_paper
+/** The store's agreements, or its receipts. */
 export const papersOf = (kind: PaperKind): MachinePaper[] =>
   kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS
 
@@ -30,6 +33,7 @@ export const machinesOn = (kind: PaperKind, paper: MachinePaper): Machine[] =>
 export const undoneReturns = (paper: MachinePaper): Machine[] =>
   'undone' in paper ? (paper.undone as unknown as Machine[]) : []
 
+/** A machine as a line of the printed sheet. */
 const lineOf = (machine: Machine) => ({
   ...machine,
   amount: machine.cost,

@@ -45,6 +45,7 @@ function seenOf(
     : { id, part_no, description, serial_no, returned_condition, fittings_complete, fittings_missing, removed_note }
 }
 
+/** Opens the window for signatures, for receipts as well as for agreements. */
 function openAgreementSign(): void {
   const { AGR_SHOWING: paper, AGR_KIND: kind } = onScreen
   if (!paper) return
@@ -83,6 +84,7 @@ async function saveSignature(signing: Signing, ink: object): Promise<string | nu
   if (error) return `Could not save: ${error.message}`
   if (!data)
     return 'Could not save: this login can no longer see the document. Sign out and back in, then try again — nothing was saved.'
+  // `signed` is false if the machines have changed since they were shown. Then nothing was saved.
   const { signed, ...register } = data as unknown as Register & { signed: boolean }
   await takeRegister(paper.account_id, register)
   closeSigning()
@@ -94,6 +96,7 @@ async function saveSignature(signing: Signing, ink: object): Promise<string | nu
   return null
 }
 
+/** Saves the signature of an agreement or a receipt. `how`: drawn on the pad, or written on a printed sheet. */
 async function saveAgreementSigned(how: 'pad' | 'paper'): Promise<void> {
   const signing = AGR_SIGNING
   if (!signing) return
@@ -108,6 +111,7 @@ async function saveAgreementSigned(how: 'pad' | 'paper'): Promise<void> {
   if (why !== null) say(why)
 }
 
+/** Asks before the signature is taken off an agreement or a receipt. */
 function clearAgreementSign(): void {
   const { AGR_KIND: kind, AGR_SHOWING: paper } = onScreen
   if (!paper) return

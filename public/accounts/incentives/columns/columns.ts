@@ -45,9 +45,13 @@ export async function replaceColumns(rows: Column[]): Promise<void> {
   await redraw('grids')
 }
 
+/** What the caller says of a new column: whom it pays, how many dollars for each piece, and for which product. `insertColumn` adds the rest. */
 type NewColumn = Pick<Column, 'id' | 'staff_group' | 'rate' | 'payout_type' | 'product_id'>
 
-/** Adds a column. Sending it again under the same id makes no second one. `isHeard`: whether there was an answer, good or bad. */
+/**
+ * Adds a column. Sending it again under the same id makes no second one. `column`: as it is stored; null if that failed, and `why` says why.
+ * `isHeard`: whether there was an answer, good or bad.
+ */
 export async function insertColumn({ id: account_id, distributor_id }: Account, values: NewColumn) {
   const { id, staff_group, rate } = values
   const ord = spiff.COLUMNS.filter(column => column.staff_group === staff_group).length

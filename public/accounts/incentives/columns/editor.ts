@@ -35,6 +35,7 @@ function placeBelow(heading: HTMLElement): void {
   popover().style.top = `${top + scrollY}px`
 }
 
+/** The note in a token's form: the value that was requested, or what would become of a change. */
 function tokenNote(column: Column) {
   const ask = spiff.TOKEN_REQ.get(column.colour ?? '')
   const paid = money(column.rate)
@@ -72,6 +73,7 @@ async function saveColumn(): Promise<void> {
   const column = columnWith(editedColumnId)
   if (!column) return closeEditor()
   const { id, account_id, staff_group } = column
+  /** Whether the form is still open for the column that is being saved. */
   const isOpen = () => spiff.FOR === account_id && editedColumnId === id
   if (isToken(column)) {
     const why = await saveToken(column, numberIn(typedIn('spopRate')), valuesWhenOpened.rate!)

@@ -27,6 +27,7 @@ async function refreshTokens({ account_id, distributor_id }: Column): Promise<bo
 /** Ids of requests that were sent and not answered yet, by what they ask for: sending one again makes no second one. */
 const requestIds = new Map<string, string>()
 
+/** The requests for other token values, which the distributor approves. */
 const requestsTable = () => client.from('rn_token_changes')
 const NO_ANSWER = 'No answer, so it may or may not have been sent. Press Done again when you are back in signal.'
 const REQUEST_CHANGED = 'This ask was changed in the meantime. Look at it again.'
@@ -34,6 +35,7 @@ const REQUEST_CHANGED = 'This ask was changed in the meantime. Look at it again.
 /** Requests another value. Returns what to tell the person, or why it failed; null when there is nothing to change. */
 async function requestValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, distributor_id } = column
+  // The request for this token that waits for approval already, if there is one.
   const openRequest = spiff.TOKEN_REQ.get(colour!)
   const presentValue = toCents(Number(column.rate))
   const staysWords = `${headingOf(column) || colour} stays ${money(presentValue)}`
@@ -80,8 +82,8 @@ function changedMeanwhileWords({ colour, rate }: Column): string {
 }
 
 /**
- * Sets what a token of one color is worth, for a login that needs no approval. `said`: the message to show. `why`: why that failed; blank if somebody else
- * has changed the value in the meantime. Null if there was nothing to change.
+ * Sets what a token of one color is worth, for a login that needs no approval. `said`: the message to show. `why`: why that failed; blank if somebody
+ * else has changed the value in the meantime. Null if there was nothing to change.
  */
 async function setTokenValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, rate } = column
@@ -117,6 +119,7 @@ export async function saveToken(column: Column, typed: number | null, valueWhenO
   if (!uncertain && value === valueWhenOpened && valueWhenOpened !== requestedOrPresentValue(column)) return null
   if (uncertain && !(await refreshTokens(column))) return NOT_READ
   const columnNow = columnWith(id) ?? column
+  // The value in force, and the requested one. Without a request they are the same.
   const valuesNow = [toCents(Number(columnNow.rate)), requestedOrPresentValue(columnNow)]
   if (uncertain && !valuesNow.every(one => [...uncertain, value].includes(one))) {
     uncertainValues.delete(id)

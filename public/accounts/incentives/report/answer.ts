@@ -6,6 +6,7 @@ interface Question {
   label: string
   /** The data attribute that says which row the question is about. */
   rowMark: Markup
+  /** The value of the option that is chosen. */
   choice: string | undefined
   options: (readonly [value: string, words: string])[]
 }

@@ -6,8 +6,10 @@ import { oemBrand } from '../makers.ts'
 const partKey = (written: string | null | undefined): string => (written ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
 
 const withoutZeros = (key: string) => key.replace(/^0+(?=.)/, '')
+/** Some dealers write KX before a part number. */
 const withoutPrefix = (key: string) => key.replace(/^KX(?=.)/, '')
 
+/** A part's number and name, as the dealer's report writes them. */
 interface WrittenPart {
   part_no: string
   name: string
@@ -20,8 +22,10 @@ export interface ReportCatalogue {
   productOf: (line: WrittenPart) => Product | null
 }
 
+/** The car maker that pays for a product's incentive; null for the ordinary spiff. */
 const brandOfProduct = ({ oem }: Product) => (oem ? oemBrand(oem) : null)
 
+/** The car maker that a service's name mentions; null if it names none. */
 function brandInName(name: string): string | null {
   if (/MOTORCRAFT/i.test(name)) return 'Ford'
   return /AC\s*-?\s*DELCO/i.test(name) ? 'GM' : null
@@ -29,6 +33,7 @@ function brandInName(name: string): string | null {
 
 /** `resolve`: finds a product by its number as it is written. It decides where several products differ only in signs, such as dashes. */
 export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): ReportCatalogue {
+  // The products of the catalogue by `partKey`, with and without leading zeros.
   const productsByKey = new Map<string, Set<Product>>()
   for (const product of products) {
     for (const key of [product.part_no, product.part_short].map(partKey).flatMap(key => [key, withoutZeros(key)])) {

@@ -10,6 +10,7 @@ import { payeesIn } from './plan.ts'
 import { readReport, tabOf, type Tab } from './read.ts'
 import { showReview } from './review.ts'
 
+/** The tabs of a workbook; null if the file can't be read as one. */
 async function tabsOf(file: File): Promise<Tab[] | null> {
   try {
     const { SheetNames, Sheets } = await openWorkbook(file, withCellTexts)

@@ -14,6 +14,7 @@ interface FillCounts {
   waiting: number
 }
 
+/** The message after the grid was filled from a report: what went into it, and what still needs an answer. */
 function filledWords({ lines, people, waiting }: FillCounts, { parts }: ReportPayees): Markup {
   const unknownCount = spiff.DMS_LOOSE.length
   const [has, it] = waiting === 1 ? ['has', 'it'] : ['have', 'them']

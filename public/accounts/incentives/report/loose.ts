@@ -55,6 +55,7 @@ export const looseSection = (): Markup | false =>
 /** The id of each new person, so that sending them again adds nobody twice. */
 const newPersonIds = new WeakMap<LoosePayee, string>()
 
+/** Adds a payee to the account's people. Returns the new person, or why that failed. */
 async function addPerson(payee: LoosePayee, account_id: string): Promise<Employee | string> {
   const id = newPersonIds.get(payee) ?? crypto.randomUUID()
   newPersonIds.set(payee, id)
@@ -114,6 +115,7 @@ async function chosenPerson(
   return added
 }
 
+/** Gives a payee's lines to the person who was chosen in the list. */
 export async function assignLoose(payee: LoosePayee): Promise<void> {
   const { FOR } = spiff
   const { choice, isOnce } = payee

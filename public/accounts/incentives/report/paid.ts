@@ -6,6 +6,7 @@ import { paidUnder } from '../grids.ts'
 import type { PotName } from './split.ts'
 import { emptyPot, spiff, type ReportPay } from '../state.ts'
 
+/** A box for the money that a report pays a person from one of the two pots. It can be corrected there. */
 const payBox = ({ person, ...pay }: ReportPay, pot: PotName) =>
   html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spPay_${person.id}_${pot}" data-pay-pot="${pot}" data-person="${person.id}"
     value="${pay[pot].toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} of ${person.name}"></td>`
@@ -30,6 +31,7 @@ export function paidSection(): Markup | false {
   )
 }
 
+/** Notes an amount that somebody has typed over the report's. `person`: the person's id. */
 export function setReportPay(person: string, pot: PotName, amount: number): void {
   const pay = spiff.DMS_ENTRY.get(person)
   if (pay) pay[pot] = amount

@@ -81,6 +81,7 @@ export function placeLines(
         product_id: product?.id ?? null,
       })
   }
+  // What the report says that this person earned, these lines included.
   const said = lines.reduce((sum, { amount }) => sum + amount, spiff.DMS_SAID.get(person.id) ?? 0)
   spiff.DMS_SAID.set(person.id, toCents(said))
   return placed

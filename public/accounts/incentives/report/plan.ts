@@ -7,6 +7,10 @@ import type { ReportCatalogue } from './catalogue.ts'
 import { payeeKey, type Report, type SoldLine } from './read.ts'
 import { payeeName } from './warnings.ts'
 
+/**
+ * Somebody whom the report pays. `code`: the payee's number in the dealer's system. `person`: who that is among the account's people; null if nobody
+ * fits.
+ */
 export interface ReportPayee extends Pot {
   name: string
   code: string
@@ -31,6 +35,7 @@ export interface ReportPayees {
   parts: Pot
 }
 
+/** The report's sections that name people, and the group of the store's people that each is about. */
 const SECTION_GROUPS: [type: string, group: CountedGroup][] = [
   ['ADV', 'advisor'],
   ['TEC', 'technician'],
@@ -55,6 +60,7 @@ function moneyOf(lines: ReportLine[]): Pot {
   }
 }
 
+/** A name as names are compared: capitals make no difference. */
 export const plainName = (name: string): string => name.trim().toLowerCase()
 
 /**
@@ -62,6 +68,7 @@ export const plainName = (name: string): string => name.trim().toLowerCase()
  * the other's money.
  */
 function findPerson(name: string, code: string, people: Employee[]): Pick<ReportPayee, 'person' | 'isRemembered'> {
+  /** Whether an earlier report has called the person by this name or number. */
   const goesBy = (given: string) => (person: Employee) =>
     !!given && (person.dms_aliases ?? []).some(alias => plainName(alias) === plainName(given))
   const tries = [(person: Employee) => plainName(person.name) === plainName(name), goesBy(name), goesBy(code)]
@@ -72,6 +79,7 @@ function findPerson(name: string, code: string, people: Employee[]): Pick<Report
   return { person: null, isRemembered: false }
 }
 
+/** Lists whom a report pays, and finds each payee among the account's `people`. */
 export function payeesIn(
   report: Report,
   people: Record<CountedGroup, Employee[]>,
@@ -84,6 +92,7 @@ export function payeesIn(
     const payees = [...grouped(sold, payeeName)].map(([name, some]): ReportPayee => {
       const [{ code }] = some as [SoldLine]
       const lines = some.map(line => withBrand(line, catalogue))
+      // Several numbers may have one name. Each has a subtotal of its own.
       const stated = [...new Set(some.map(payeeKey))].map(key => report.payees.get(key))
       return {
         name,

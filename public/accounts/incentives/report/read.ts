@@ -26,6 +26,7 @@ export interface SoldLine {
   /** The seller's number and name in the dealer's system. */
   code: string
   who: string
+  /** The service that was sold, by its part number and its name. */
   part_no: string
   name: string
   qty: number
@@ -39,6 +40,7 @@ export interface SubtotalCheck {
   stated: number | null
 }
 
+/** A commission report that was read. `file`: its file's name. `period`: the days that it covers, as the report writes them. */
 export interface Report {
   file: string
   title: string
@@ -59,6 +61,7 @@ export interface Report {
 
 export const tabOf = (name: string, sheet: WorkSheet): Tab => ({ name, rows: rowsOf(sheet, () => true) })
 
+/** The key of a payee in a report: the section, and the payee's number in the dealer's system. */
 export const payeeKey = ({ type, code }: Pick<SoldLine, 'type' | 'code'>): string => `${type}|${code}`
 
 const isoOf = (month: string, day: string, year: string) =>
@@ -95,6 +98,7 @@ function checkSubtotals(
   stated: Map<string, number>,
 ): Map<string, SubtotalCheck> {
   const round = figure === 'qty' ? toThousandth : toCents
+  // What the lines that were read add up to, by section.
   const mine = new Map<string, number>()
   for (const line of lines) addTo(mine, line.type, line[figure])
   return new Map(
@@ -111,6 +115,7 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
   if (!rows.length) return null
   const about = titleAndPeriod(tabs)
   const lines: SoldLine[] = []
+  // The report's own subtotals: the services and the money of each section, and the money of each payee.
   const statedServices = new Map<string, number>()
   const statedMoney = new Map<string, number>()
   const statedByPayee = new Map<string, number>()

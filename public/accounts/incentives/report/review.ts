@@ -7,6 +7,7 @@ import type { ReportPayee, ReportPayees, ReportSection } from './plan.ts'
 import type { Report, SoldLine, SubtotalCheck } from './read.ts'
 import { agreesWithSubtotal, payeeName, sectionName, warningsOf } from './warnings.ts'
 
+/** A commission report that was read, and waits until somebody has checked it. */
 export interface Review {
   report: Report
   reportPayees: ReportPayees
@@ -79,6 +80,7 @@ function payeesTable({ type, payees: all }: ReportSection, { money: paid }: Repo
 }
 
 function payeeNotes({ sections: all, parts }: ReportPayees): Markup {
+  // For each section, a paragraph with the payees who are not among the account's people.
   const strangers = all.flatMap(({ type, payees: some }) => {
     const names = some.filter(({ person }) => !person).map(({ name }) => name)
     return names.length
@@ -111,6 +113,7 @@ export function drawReview(): void {
   drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? reviewHtml(REVIEW) : html`${REVIEW}`)
 }
 
+/** Shows the review of a report, or a message in its place; null hides both. */
 export function showReview(review: typeof spiff.REVIEW): void {
   spiff.REVIEW = review
   drawReview()

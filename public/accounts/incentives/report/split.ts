@@ -11,6 +11,7 @@ import { evenShares } from './shares.ts'
 const POT_NAMES = ['spiff', 'oem'] as const
 export type PotName = (typeof POT_NAMES)[number]
 
+/** Fills the boxes of the parts people with even shares of both pots. */
 export async function splitPartsPot(): Promise<void> {
   const people = spiff.PEOPLE.parts
   for (const pot of POT_NAMES) {
@@ -21,6 +22,7 @@ export async function splitPartsPot(): Promise<void> {
   await redraw('grids')
 }
 
+/** Even shares of a payee's money for all people of the payee's group, by their ids. */
 function evenSharesOf(payee: LoosePayee): Map<string, Record<PotName, number>> {
   const people = spiff.PEOPLE[payee.group]
   const [ours, oem] = POT_NAMES.map(pot => evenShares(payee[pot], people.length))
@@ -58,6 +60,7 @@ export function typeShare(person: string, pot: PotName, amount: number): void {
   draw($('spSplitNote'), leftToGiveNote(SPLIT))
 }
 
+/** The form that shares out a payee's money; false while it isn't open for this payee. */
 export function splitEditor(payee: LoosePayee): Markup | false {
   const { SPLIT } = spiff
   if (SPLIT?.payee !== payee) return false

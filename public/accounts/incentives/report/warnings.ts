@@ -8,10 +8,12 @@ export const sectionName = (type: string): string => SECTION_NAMES[type] ?? type
 
 /** The dealer's system puts a placeholder in brackets where it knows no name. */
 const isNamed = (who: string) => !!who && !/^\[.*\]$/.test(who)
+/** The payee's name in the report, or the payee's number if there is none. */
 export const payeeName = ({ who, code }: Pick<SoldLine, 'who' | 'code'>): string => (isNamed(who) ? who : code)
 
 export const agreesWithSubtotal = ({ readSum, stated }: SubtotalCheck): boolean => stated === null || readSum === stated
 
+/** Names the sections whose lines don't add up to the report's own subtotal; blank if all do. */
 function failedChecks(checks: Map<string, SubtotalCheck>, words: (check: SubtotalCheck) => string): string {
   const some = [...checks].filter(([, check]) => !agreesWithSubtotal(check))
   return some.map(([type, check]) => `${sectionName(type)}: ${words(check)}`).join('; ')

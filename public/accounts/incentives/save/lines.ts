@@ -49,6 +49,7 @@ const amountLine = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'pa
 
 const payeeFields = ({ id, name }: Payee) => ({ employee_id: id, payee_name: name.trim() || '(unnamed)' })
 
+/** The lines that pay one count. Saved lines are sent again under new ids, except those that were turned in: they stay as they are. */
 function linesForCount(
   person: Payee,
   column: Column,
@@ -90,6 +91,7 @@ function linesForSum(person: Payee, staff_group: string, pots: { spiff: number; 
 /** All lines to pay, each under a new id. An amount of 0 makes none. */
 export function linesToPay(): NewLine[] {
   const { shown } = savedLines()
+  // The saved lines that a box shows, by the key of the box.
   const savedByKey = new Map(shown.map(line => [keyOfLine(line), line]))
   /** The amount in a box, less what is on a turned-in check-in sheet already: those lines stay as they are. */
   const amountToPay = (key: string) =>

@@ -130,13 +130,16 @@ function noteAllSaved(): void {
  */
 async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
   subtractPaidFromReport([...week.lines, ...elsewhere])
+  // What another week pays now, as the texts of boxes by their keys.
   const paidElsewhere = textsOf(elsewhere)
+  /** What was typed in a box, less what another week pays of it. */
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paidElsewhere.get(key)!))
   const typed = unsavedKeys()
   const amountsLeft = typed.filter(key => paidElsewhere.has(key)).map(leftOf)
   // If another week pays a part of what was typed in a box, the box keeps only the rest, or 0 if nothing is left.
   const textOf = (key: string) => (paidElsewhere.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
   const texts = typed.filter(key => !paidElsewhere.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
+  // Boxes with a saved count that was corrected here.
   const correctedKeys = typed.filter(key => !paidElsewhere.has(key) && spiff.BASE.has(key))
   fillBoxes(week)
   for (const [key, text] of texts) typeIn(key, text)
@@ -154,15 +157,18 @@ async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
   ].join('')
 }
 
+/** Says how many counts are not saved yet. `when` they were typed: “here”, or “while it saved”. */
 const unsavedNote = (n: number, when: string) =>
   n > 0 &&
   html` <span class="gold">${counted(n, 'count')} typed ${when} ${n === 1 ? 'is' : 'are'} on screen and not saved yet — press Save counts again.</span>`
 
+/** Names the people of lines that another week pays now. */
 function movedWords(lines: Line[]): string {
   const names = [...new Set(lines.map(({ payee_name }) => payee_name))].join(', ')
   return lines.length ? ` Now paid in another week: ${names} (${totalWords(lines)}).` : ''
 }
 
+/** Says that a save has emptied the week. `gone`: how many lines were deleted; null if nobody knows. `left`: how many without a box were kept. */
 function clearedWords(gone: number | null, left: number): string {
   const cleared = `Cleared this week${gone ? `: ${counted(gone, 'line')} removed` : ''}`
   const were = left === 1 ? 'was' : 'were'
@@ -179,10 +185,14 @@ async function saveWeek(): Promise<boolean> {
 
   const atSave = allTexts()
   const lines = linesToPay()
+  // The saved lines that a box shows. Those that were not turned in are replaced.
   const linesInBoxes = savedLines().shown
   const linesToReplace = linesInBoxes.filter(line => !isTurnedIn(line))
+  // How many lines the card pays after the save: new ones, and those that were turned in.
   const lineCount = lines.length + linesInBoxes.length - linesToReplace.length
+  // The ids of lines that earlier saves have sent without an answer.
   const sentBefore = spiff.SENT
+  // Lines of an earlier grid to take off the week; null if the person has decided not to save.
   let oldGridLines: Line[] | null = []
   if (lineCount) {
     oldGridLines = (await agreesToLeaveOut()) ? await askOldGrid(lines) : null
@@ -219,6 +229,7 @@ async function saveWeek(): Promise<boolean> {
   if (saved.moved) {
     if (!isOpen()) return false
     const { elsewhere = [] } = saved
+    // What to tell the person about counts that another week pays.
     const left = await mergeOthersWeek(saved, elsewhere)
     sayIfOpen(
       html`This week was changed elsewhere.${movedWords(elsewhere)}${left}${unsavedNote(unsavedKeys().length, 'here')}`,
@@ -239,6 +250,7 @@ async function saveWeek(): Promise<boolean> {
   return true
 }
 
+/** The save that is under way, and whether it has worked; null between saves. */
 let runningSave: Promise<boolean> | null = null
 const startSave = () =>
   (runningSave ??= untilIdle()

@@ -17,6 +17,7 @@ async function mayLeaveWeek(shown: string): Promise<boolean> {
   return !spiff.DIRTY || askUnsaved(what, saveCounts, discard)
 }
 
+/** Shows the week of the date that was chosen. After an impossible date, the box names the week on screen again. */
 async function openChosenWeek(): Promise<void> {
   const box = boxOf('spiffWeek')
   const account = accountWith(spiff.FOR)

@@ -54,7 +54,7 @@ async function openPlan(year?: number): Promise<void> {
   openModal('mPlan')
 }
 
-/** Saves a new year, or what was changed in an existing one, together with the later years that it moves. */
+/** Saves a new year, or what was changed in an existing one, together with the later years that begin in another week after that (`moved`). */
 function write(row: PlanRow, moved: ReturnType<typeof movedYears>) {
   if (editedPlan) {
     const others = moved.map(({ plan: { id, first_week_ending: was }, first_week_ending }) => ({
@@ -91,6 +91,7 @@ async function save(): Promise<void> {
   if ('why' in read) return tell('planMsg', read.why)
   const { row, moved } = read
   tell('planMsg', '')
+  /** The later years that begin in another week after this save. */
   const others = editedPlan
     ? movedYears(
         row,

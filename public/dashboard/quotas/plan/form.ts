@@ -4,13 +4,17 @@ import { fractionOf, percentOf, rnAddDays, rnSnapWeekEnd, sum } from '../../../s
 import type { Terms } from '../terms.ts'
 import { fiscalStart, planWeeks, type Plan } from '../years.ts'
 
+/** The names of the form's boxes. Rates and goals are named after the columns in which they are stored. */
 const QUARTERS = ['quarter_1', 'quarter_2', 'quarter_3', 'quarter_4']
 const RATES = ['q_bonus_rate', 'annual_bonus_rate', 'additional_bonus_rate', 'oem_q_bonus_rate'] as const
 const GOALS = ['quota', 'bonus_quota', 'oem_quota'] as const
 
+/** The names of all boxes of the form. */
 export const fields = ['fiscal_year', 'first_week_ending', 'weeks', ...GOALS, ...QUARTERS, ...RATES, 'oem_year_reward']
 
+/** The texts in the form's boxes, by their names. */
 type Typed = Record<string, string>
+/** A year's goals and bonuses, as they are stored. */
 export type PlanRow = Omit<Insert<'rn_sales_plans'>, 'id' | 'distributor_id' | 'territory_id'>
 
 const planOfYear = (year: number, plans: Plan[]) => plans.find(({ fiscal_year }) => fiscal_year === year)
@@ -45,6 +49,7 @@ export function movedYears(row: PlanRow, plans: Plan[]): { plan: Plan; first_wee
   return moved
 }
 
+/** What the form's boxes show for a year. `usualShares`: how the distributor splits a year into quarters if the plan doesn't say so. */
 export function boxTexts(plan: Partial<Plan>, usualShares: number[]): Typed {
   const shares = plan.q_weights ?? usualShares
   return {
@@ -78,7 +83,9 @@ export function rowOf(typed: Typed): PlanRow {
   }
 }
 
+/** What is wrong with a year, as a sentence; null if nothing is. */
 function problemOf(row: PlanRow): string | null {
+  /** `quarters`: each one's share of the year. `year`: all four together, in percent. */
   const quarters = row.q_weights!
   const year = sum(quarters.map(share => share * 100))
   if (!row.fiscal_year) return 'Which fiscal year is this?'

@@ -21,9 +21,11 @@ export interface BookWeek extends Partial<Record<Kind, number | null>> {
 }
 
 export interface Book {
+  /** The name of the sheet that was read. */
   sheet: string
   /** The weeks in the workbook, sorted by date. */
   weeks: BookWeek[]
+  /** The year's three goals; null where the sheet has none. */
   quota: number | null
   bonus_quota: number | null
   oem_quota: number | null
@@ -33,6 +35,7 @@ export interface Book {
   unread: string[]
 }
 
+/** The cell in a column, such as "H", and a row, from 1 on. */
 type CellAt = (column: string, row: number) => Cell
 
 const lowerCaseIn = (value: Cell): string => textIn(value).toLowerCase()
@@ -51,6 +54,7 @@ function isDay(written: string): boolean {
   return /^\d+[-/.]/.test(written) || monthOf(before ?? after ?? '') > 0
 }
 
+/** The number in a cell: null if the cell is blank, undefined if it can't be read. */
 type FigureAt = (...place: Parameters<CellAt>) => number | null | undefined
 
 /** Reads 0 as null, because the workbook has a 0 in every week that nobody has filled in. */
@@ -59,6 +63,7 @@ const blankForZero = (amount: number | null | undefined) =>
 
 const goalOrNull = (amount: number | null | undefined): number | null => (amount && amount > 0 ? amount : null)
 
+/** Each quarter's share of the year's quota; null if the sheet doesn't split the quota. */
 function splitOf(at: FigureAt, quota: number | null): number[] | null {
   const amounts = [2, 3, 4, 5].map(row => at('I', row))
   if (!quota || !amounts.every(amount => typeof amount === 'number')) return null
@@ -76,10 +81,12 @@ export function readBook(book: WorkBook): Book | null {
       figureIn(cellAt(column, row), written => void unread.push(`row ${row}: ${written}`))
     const isHeading = (row: number) =>
       lowerCaseIn(cellAt('A', row)).trim() === 'date' && lowerCaseIn(cellAt('H', row)).includes('weekly sales')
+    /** The row with the headings; 0 if there is none. */
     const heading = rows.slice(0, 40).findIndex((_, i) => isHeading(i + 1)) + 1
     // The OEM column may have moved: people insert columns before it.
     const isHeaded = (column: string, name: RegExp) => name.test(lowerCaseIn(cellAt(column, heading)))
     const movedTo = ['Q', 'R'].find(column => isHeaded(column, /oem.*sales/))
+    /** The letter of the column with the OEM sales. The year's OEM quota is at the top of the column after it. */
     const oem = (!isHeaded('P', /oem|sales/) && movedTo) || 'P'
     const oemQuota = String.fromCharCode(oem.charCodeAt(0) + 1)
     const seenDates = new Set<string>()

@@ -9,6 +9,7 @@ import { whyNotSaved } from '../write-outcome.ts'
 import { readBook, type BookWeek } from './book.ts'
 import { review, reviewHtml, type Review } from './review.ts'
 
+/** The workbook that was read, and waits for the person's yes. */
 interface Pending extends Review {
   /** The id for the year, if the workbook sets up a new one. */
   id: string
@@ -56,6 +57,7 @@ async function readDropped(file: File): Promise<void> {
   }
 }
 
+/** Whose rows these are: the columns that every row needs. */
 const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
 /** Saves the year with its goals. Sent again, it writes the same row. The database fills in the bonus rates. */

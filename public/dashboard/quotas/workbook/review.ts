@@ -7,10 +7,12 @@ import { usd } from '../figures.ts'
 import { planWeeks, type Plan } from '../years.ts'
 import type { Book, BookWeek } from './book.ts'
 
+/** What a workbook would bring in. */
 export interface Review {
   book: Book
   /** The workbook's year as it is stored; null if that year has no quotas yet. */
   plan: Plan | null
+  /** The workbook's fiscal year: the calendar year in which its last week ends. */
   year: number
   /** The date of the workbook's first week. */
   first: string
@@ -27,6 +29,7 @@ export interface Review {
 export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review {
   const first = book.weeks[0]!.date
   const year = Number(book.weeks.at(-1)!.date.slice(0, 4))
+  /** The stored weeks by their week endings. */
   const storedOn = storedByWeek(stored)
   const isTyped = ({ date }: BookWeek) => storedOn.get(rnSnapWeekEnd(date))?.source === 'typed'
   const isSame = ({ date, sales, oem_sales }: BookWeek) => {
@@ -36,6 +39,7 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
       said === undefined || Number(said) === Number(stored)
     return isEqual(sales, storedWeek.sales) && isEqual(oem_sales, storedWeek.oem_sales)
   }
+  /** The workbook's weeks that have a figure. */
   const filled = book.weeks.filter(({ sales, oem_sales }) => (sales ?? oem_sales ?? null) !== null)
   // A stored week keeps its date, even if the workbook has another one for it: a second row for the same week would not count.
   const withStoredDate = (week: BookWeek) => ({
@@ -76,6 +80,7 @@ function happensHtml({ plan, year, first, write, unchanged, kept }: Review): Mar
 export function reviewHtml(file: string, found: Review): Markup {
   const { book, offDays } = found
   const { weeks } = book
+  /** The weeks with a figure for sales, and those with one for OEM sales. */
   const [sales, oem] = (['sales', 'oem_sales'] as const).map(kind =>
     weeks.filter(week => (week[kind] ?? null) !== null),
   ) as [BookWeek[], BookWeek[]]

@@ -5,7 +5,9 @@ import { gridLines, legend, niceMax, px } from '../scale.ts'
 import { chartWidth } from '../width.ts'
 import type { Call } from './read.ts'
 
+/** In pixels, from the left and from the top: the margins, the line for 0, and the drawing's height. */
 const [left, right, top, base, height] = [58, 10, 12, 184, 230]
+/** `sheet`: a call on the old runsheets. `app`: one that is known from this system's own documents. */
 const colours = { sheet: '#3da5ff', app: '#22d3ee', incentive: '#f5a623' }
 
 function tipWords({ date, cost, total, units, document }: Call): Markup {
@@ -24,7 +26,9 @@ export function callBars(calls: Call[], width = chartWidth('full')): Markup {
   const barWidth = Math.max(2, Math.min(callWidth * 0.66, 40))
   const y = (value: number) => base - (value / axisEnd) * (base - top)
   const maxLabels = Math.max(1, Math.floor((width - left) / 30))
+  /** With 2, every other call has its date below it: there is no room for all dates. */
   const labelStep = Math.ceil(calls.length / maxLabels)
+  /** A piece of a bar, from one amount to another. `x`: the middle of the bar. */
   const block = (x: number, from: number, to: number, colour: string) =>
     to > from &&
     html`<rect x="${px(x - barWidth / 2)}" y="${px(y(to))}" width="${px(barWidth)}" height="${px(y(from) - y(to))}" rx="2" fill="${colour}" />`

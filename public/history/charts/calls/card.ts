@@ -48,6 +48,7 @@ function lacksCalls(calls: Call[], { key }: Dealer, year: number): boolean {
 
 function callsOf(calls: Call[], dealer: Dealer, year: number): Markup {
   const { isFar, sheetsTo = 0 } = dealer
+  /** Says that documents are missing in the list, because this login can't open them. */
   const hidden =
     isFar && year >= sheetsTo
       ? "Your login can't open this account's documents, so none are listed."

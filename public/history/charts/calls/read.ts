@@ -20,6 +20,7 @@ const callOf = (date: string, cost: unknown, total: unknown, units: number | nul
   return { date, cost: net, total: Math.max(net, Number(total) || 0), units: units === null ? null : Number(units) }
 }
 
+/** Reads a dealer's calls of one year from the old runsheets. `last`: the day of its last call there, in any year. */
 async function readSheets({ key }: Dealer, year: number) {
   const { territory_code, dealer_name } = onSheets(key)
   const askCalls = <Columns extends string>(columns: Columns) => {
@@ -37,6 +38,7 @@ async function readSheets({ key }: Dealer, year: number) {
   return { visits: visits.data, last: data?.[0]?.visit_date, error: visits.error ?? error }
 }
 
+/** Reads a store's completed documents of one year. `after`: the day of its last call on the old runsheets; only later documents count. */
 async function readDocuments(account: string, year: number, after: string | undefined, withTest: boolean) {
   const [documents, notPurchases] = await Promise.all([
     rnFetchAll(() => {

@@ -1,6 +1,10 @@
 // Works out the price of a service from the cost of its goods, the markup, additional parts and labor; or, from a typed price, the markup.
 import { toCents } from '../../../session/index.ts'
 
+/**
+ * What a service's price is made of: the goods' cost, the markup on it in percent, additional parts, hours of labor and their rate. `service` is the
+ * price.
+ */
 export const boxes = ['cost', 'markup', 'parts', 'hours', 'rate', 'service'] as const
 export type Box = (typeof boxes)[number]
 export type Figures = Record<Box, number | null>

@@ -14,11 +14,13 @@ export async function saveCorrection(written: Correction, seen: Correction | und
     ? // oxlint-disable-next-line fieldhand/one-way -- replaces the correction that was seen, and no other
       corrections().update(written).eq('id', seen.id).eq('adjusted_at', seen.adjusted_at).select()
     : corrections().upsert(written, { onConflict, ignoreDuplicates: true }).select()
+  /** Reads the correction as it was just sent, to see whether it is on file. */
   const mine = () => corrections().select().eq('id', written.id).eq('adjusted_at', written.adjusted_at)
   const answer = await confirmChange(await asked, mine)
   return !answer.error && !answer.data?.length ? CHANGED_WORDS : refusal(answer)
 }
 
+/** Deletes a corrected price. Answers why that failed, or null; `CHANGED_WORDS` if somebody else has corrected the same price since. */
 export async function clearCorrection({ id, adjusted_at }: Correction): Promise<string | null> {
   // oxlint-disable-next-line fieldhand/one-way -- deletes the correction that was seen, and no other
   const asked = await corrections().delete().eq('id', id).eq('adjusted_at', adjusted_at).select('id')

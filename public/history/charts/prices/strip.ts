@@ -10,8 +10,11 @@ import { correctionOf, dollars } from './cell.ts'
 import { boxes, otherFigures, type Box, type Figures } from './reckon.ts'
 import { clearCorrection, saveCorrection } from './save.ts'
 
+/** The strip that is open. */
 interface Strip {
+  /** The strip's own row in the table of prices. */
   tableRow: HTMLTableRowElement
+  /** The dealer's sales of the product in that year, whose price is corrected. */
   row: SalesRow
   /** The correction that the boxes were filled from. No other one is overwritten. */
   seen: Correction | undefined
@@ -127,6 +130,7 @@ function close(): void {
   openedStrip = null
 }
 
+/** The price on the page that the strip belongs to; null if it doesn't show any more. */
 const priceOf = ({ row, card }: Strip) =>
   document.querySelector<HTMLElement>(`#${card} [data-price="${CSS.escape(correctionKey(row))}"]`)
 
@@ -183,7 +187,7 @@ async function findSent(strip: Strip): Promise<void> {
 
 const clear = () => write('Could not clear', () => clearCorrection(openedStrip!.seen!))
 
-/** Saves or deletes a correction, and reads all prices again, so that every figure follows them. */
+/** Saves or deletes a correction, and reads all prices again, so that every figure follows them. `failure`: how the message about an error begins. */
 async function write(failure: string, work: () => Promise<string | null>): Promise<void> {
   const strip = openedStrip!
   tell('priceMsg', '')

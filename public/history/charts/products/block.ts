@@ -15,6 +15,7 @@ import { productsCard } from './table.ts'
 
 const nameOf = ({ name, code }: ProductSum): string => name || code || '?'
 
+/** The cards on products, from top to bottom. Two in brackets are side by side. */
 export function productBlock(report: Report): (Markup | null | [Markup, Markup])[] {
   const products = productSums(report)
   if (!products.length) return []

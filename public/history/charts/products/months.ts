@@ -3,6 +3,7 @@ import { html, type Markup } from '../../../theme/index.ts'
 import { sumTo } from '../../figures.ts'
 import { MON, pct, pctCell, usd } from '../../formats.ts'
 
+/** A year's column: an amount for each month and, if they are known, how many calls there were. */
 interface Year {
   year: number
   months: readonly number[]
@@ -15,6 +16,7 @@ interface Year {
  */
 export function monthsTable(years: Year[], upto: number, isIncomplete = false): Markup {
   const [now, before] = years as [Year, Year]
+  /** The cells of one row: each year's amount, and its calls if they are known. */
   const figures = (money: (months: readonly number[]) => string, calls: (months: readonly number[]) => number) =>
     years.map(
       year =>

@@ -42,7 +42,9 @@ export function productShareCard(report: Report): Markup {
 
 export const productCard = (report: Report): Markup => (chosen.dealer ? dealersProduct(report) : sellersCard(report))
 
+/** The chosen product at one dealer: its prices, and its sales month by month. */
 function dealersProduct({ year, upto }: Report): Markup {
+  /** Whether several parts are reported under the product's name. */
   const hasParts = isLine(chosen.product!)
   const rows = page.SALES.filter(row => row.year <= year && row.year >= year - 2 && inScope(row)).sort(
     (a, b) => b.year - a.year,

@@ -37,6 +37,7 @@ function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
   return [...sums.values()].filter(({ ytd, pytd }) => ytd || pytd).sort((a, b) => b.ytd - a.ytd)
 }
 
+/** What sold of each product, the most first. */
 export function productSums(span: ReportMonths): ProductSum[] {
   const sums = sumBy(
     span,

@@ -33,6 +33,7 @@ function subtitle({ year, upto }: ReportMonths): string {
 const codesHtml = (code: string): Markup[] =>
   code.split(', ').map((one, i) => html`${i > 0 && ', '}<span class="nowrap">${one}</span>`)
 
+/** The price of a product at the chosen dealer; a dash if several parts are reported under its name. */
 function priceOf({ rows }: ProductSum): Markup {
   if (rows.length === 1) return priceCell(rows[0]!)
   const why = rows.length > 1 && html` title="More than one part this year -- open the line to see each one priced"`

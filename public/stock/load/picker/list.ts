@@ -16,6 +16,7 @@ let chosenPool: Pool = 'previous'
 
 export const isComingChosen = (): boolean => chosenPool === 'coming'
 
+/** How many of a part are on the van. `key`: the part's key. */
 function vanSpan(key: string): Markup {
   const [qty, tone] = [page.VANQTY.get(key), vanTone(key, page.VANQTY.get(key) ?? 0)]
   if (qty === undefined && !tone) return html``
@@ -76,6 +77,7 @@ function filteredRows(pool: PoolRow[]): PoolRow[] {
   return text ? rows.slice(0, mostFiltered) : rows
 }
 
+/** Why the list shows no rows. `pool`: the chosen parts; null if they are not read. */
 function whyEmpty(pool: PoolRow[] | null): string {
   if (!pool) return ''
   if (!pool.length && chosenPool === 'previous') return 'Nothing has been ordered in this territory yet.'
@@ -123,11 +125,13 @@ export function copyFromTicket(only?: string): void {
   }
 }
 
+/** Reads the parts of the chosen pool. */
 export const readPool = async (): Promise<void> => {
   if (chosenPool === 'previous') await loadPrevious()
   if (chosenPool === 'coming') await loadComing()
 }
 
+/** Chooses a pool and lists its parts. */
 export async function setPickMode(wanted = chosenPool): Promise<void> {
   chosenPool = wanted
   await readPool()

@@ -10,8 +10,10 @@ import { readStores } from '../carried.ts'
 import { throughDay } from '../through.ts'
 import { USUAL } from '../usual.ts'
 
+/** Which parts are listed: those ordered before, those on the shelves of the calls ahead, those on the van, or the whole catalogue. */
 export type Pool = 'previous' | 'coming' | 'available' | 'all'
 
+/** A part in one of these lists. `key`: the same for all spellings of its number. `note`: why it is there, or how it is packed. */
 export interface PoolRow {
   key: string
   part_no: string
@@ -19,8 +21,8 @@ export interface PoolRow {
 }
 
 /**
- * The last order of a part, as the database answers it. `mine`: this van brings the goods, and no driver. `n` and `total`: how many such orders the
- * part had, and how many units.
+ * The last order of a part, as the database answers it. `raw`: the part number as it was written. `when`: the day. `mine`: this van brings the goods,
+ * and no driver. `n` and `total`: how many such orders the part had, and how many units.
  */
 interface EarlierOrder {
   raw: string
@@ -36,6 +38,7 @@ interface EarlierOrder {
 let PREV: PoolRow[] | null = null
 let COMING: { through: string; rows: PoolRow[] } | null = null
 
+/** For instance “Fri, 10/2”. */
 const dayWord = (date: string): string =>
   rnMidday(date).toLocaleDateString('en-US', { weekday: 'short', month: 'numeric', day: 'numeric' })
 
@@ -54,6 +57,7 @@ export async function loadPrevious(): Promise<void> {
       : await client.rpc('rn_load_previous', { p_accounts: stores.data.map(({ id }) => id) })
   if (error) return tell('lpMsg', `Could not read what was ordered before: ${error.message}`)
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
+  // The last order of each part, by its key. One that this van brings counts before any that a driver brings.
   const chosen = new Map<string, EarlierOrder>()
   const ordersOfPart = new Map<string, { n: number; total: number }>()
   for (const row of data as unknown as EarlierOrder[]) {
@@ -75,7 +79,7 @@ export async function loadPrevious(): Promise<void> {
   tell('lpMsg', '')
 }
 
-/** A store that has a part on its shelf, with the day of its next call. */
+/** A store that has a part on its shelf, with the day of its next call. `par`: the stock level there. `isDelivery`: a driver brings its orders. */
 interface StoreShelf {
   store: string
   day: string
@@ -83,11 +87,14 @@ interface StoreShelf {
   isDelivery: boolean
 }
 
+/** Sorts stores by the day of their next call, and those of one day by name. */
 const byCall = (a: StoreShelf, b: StoreShelf) =>
   a.day === b.day ? Number(a.store > b.store) - Number(a.store < b.store) : a.day < b.day ? -1 : 1
+/** For instance “Main Street Motors (Fri, 10/2, stock level 6)”. */
 const stockedNote = ({ store, day, par, isDelivery }: StoreShelf) =>
   `${store} (${[dayWord(day), par !== null && `stock level ${tidy(par)}`, isDelivery && 'delivery account'].filter(Boolean).join(', ')})`
 
+/** Reads the calls from today to the day `through`, and the shelves of their stores. */
 async function readComing(through: string) {
   const [stores] = await Promise.all([readStores(), waitBriefly(planAhead(page.TERR!.id))])
   const ids = stores.data.map(({ id }) => id)
@@ -117,6 +124,7 @@ async function readComing(through: string) {
       .filter(({ is_delivery }) => is_delivery && territory.data?.delivery_mode === 'rep_orders')
       .map(({ account_id }) => account_id),
   )
+  // The day of the next call at each store, by the store's id.
   const firstCalls = new Map<string, string>()
   for (const { account_id, planned_on } of calls.data)
     if (!(firstCalls.get(account_id)! <= planned_on)) firstCalls.set(account_id, planned_on)
@@ -129,6 +137,7 @@ async function readComing(through: string) {
   return { stores, driven, first: firstCalls, shelves, error }
 }
 
+/** Counts the readings of the calls ahead: only the last one is shown. */
 let lastRequest = 0
 
 export async function loadComing(): Promise<void> {
@@ -143,6 +152,7 @@ export async function loadComing(): Promise<void> {
     return tell('lpMsg', `Could not read the calendar: ${error.message}`)
   }
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
+  // By the parts' keys. `who`: the stores that have the part on their shelf.
   const parts = new Map<string, { part_no: string; who: StoreShelf[] }>()
   for (const { account_id, part_no, par } of shelves.data) {
     const part = parts.get(keyOf(part_no)) ?? { part_no: canonOf(part_no), who: [] }

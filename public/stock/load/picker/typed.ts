@@ -10,9 +10,11 @@ import { findInPicker } from './find.ts'
 import { isComingChosen, renderPicker, setPickMode } from './list.ts'
 import type { Pool } from './pools.ts'
 
+/** The line that the picker's box of a part stands for. While a ticket is built, that is never a special order. */
 const lineFor = (part: string): LoadLine | undefined =>
   page.LROWS.find(({ part_no, special }) => keyOf(part_no) === keyOf(part) && (isReceiving() || !special))
 
+/** Puts a part on the ticket, if it isn't there yet. Answers its line. */
 function addPartToLoad(part: string): LoadLine {
   const there = lineFor(part)
   if (there) return there
@@ -31,6 +33,7 @@ function addPartToLoad(part: string): LoadLine {
   return line
 }
 
+/** Takes a part off the ticket. `cell`: the cell of the picker that shows its cases. */
 function takeOffTicket(part: string, cell: Element): void {
   const line = lineFor(part)
   if (line) {
@@ -63,6 +66,7 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
   paintCaseCell(cell, line, box.value)
 }
 
+/** The part in whose row something was typed or pressed. */
 const partAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-part]')!.dataset.part!
 
 function onPress({ target }: Event): void {
