@@ -164,7 +164,10 @@ interface Answer<R> {
   statusText: string
 }
 
-/** Puts the rows that were read into `copies`, one of the page's maps by account. Only an answer of the backend itself counts as read. */
+/**
+ * Puts the rows that were read into `copies`, one of the page's maps by account. Only an answer of the backend itself counts as read. `accounts`: those
+ * that weren't saved while the answer was on its way, so that it isn't out of date.
+ */
 function storeDetail<R extends { account_id: string }>(
   detail: Detail,
   accounts: string[],

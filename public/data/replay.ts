@@ -90,8 +90,9 @@ export interface VisitRefused extends Refused {
 }
 export interface VisitSent {
   ok: true
-  /** The call as it is on file now, with its lines. */
+  /** The call as it is on file now. */
   saved: Row<'rn_visits'>
+  /** Its lines as they are on file now. */
   rows: VisitJob['rows']
   /** Whether somebody else had saved the call since it was opened, so that more is on file than its sheet shows. */
   merged: boolean

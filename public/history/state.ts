@@ -66,6 +66,7 @@ export interface Dealer {
 }
 
 export type Correction = Row<'rn_history_price_adjust'>
+/** A group of dealers that people have put together. */
 export type ReportGroup = Row<'rn_report_groups'>
 /** An account whose own page this can be. */
 type Store = Pick<Row<'accounts'>, 'id' | 'name'>

@@ -45,7 +45,7 @@ export interface CardImport {
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */
   gone: { lines: string[]; people: string[] }
-  /** People for whom the card has another payout account. */
+  /** People for whom the card has another number of their payout account. */
   moved: ReturnType<typeof accountChanges>
 }
 

@@ -3,10 +3,11 @@ import type { Territory } from '../../session/index.ts'
 import { payRowsFrom, sumPaid, type PayRow } from '../bank/rows.ts'
 import type { Account, Cash, Payout } from '../state.ts'
 
-/** What the stores of one territory pay out in a week. `rows`: the payouts for the bank. */
+/** What the stores of one territory pay out in a week. */
 export interface TerritoryPayouts {
   /** With a null `id`: the payouts of stores that are on none of the other territories here. */
   terr: { id: string | null; name: string }
+  /** What the bank pays, by card or check. */
   rows: PayRow[]
   /** The cash that the rep is owed, also for stores that have left the territory since. */
   cash: number
