@@ -156,6 +156,7 @@ function streamTo(startThread: () => Promise<Worker>): Duplex {
     thread.ref()
     connection.emit('connect')
   }
+  /** Stands for methods of a socket that mean nothing here. */
   const nothing = () => {}
   return Object.assign(connection, {
     connect: () => void connect().catch((error: Error) => connection.destroy(error)),
@@ -171,10 +172,12 @@ function streamTo(startThread: () => Promise<Worker>): Duplex {
  * thread.
  */
 async function cancelOverdue(deadline: BigInt64Array): Promise<void> {
+  /** When the running statement has to end; 0 while it has no limit. */
   const end = Atomics.load(deadline, 0)
   if (!end || process.hrtime.bigint() < end) return
   // In a Node without a debugger this import fails, and statements have no time limit.
   const { Session } = await import('node:inspector')
+  /** A connection to the debugger. */
   const session = new Session()
   session.connect()
   session.on('NodeWorker.attachedToWorker', ({ params: { sessionId } }) => {
@@ -188,6 +191,7 @@ async function cancelOverdue(deadline: BigInt64Array): Promise<void> {
 
 /** Opens the database, and makes one if the folder is empty. A folder with anything in it may be years of work, and is never overwritten. */
 async function openFolder(dataDir: string, startThread: () => Promise<Worker>): Promise<void> {
+  /** The names of the files in the folder. */
   const found = filesIn(dataDir)
   if (found.length && !found.includes('PG_VERSION')) stopForDamaged(dataDir, 'PG_VERSION is missing')
   try {

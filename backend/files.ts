@@ -53,6 +53,7 @@ export async function serveFiles({
 }: {
   dir: string
   settings: PageSettings
+  /** Answers the requests to the backend, if it is served at the same address. */
   backend?: RequestListener
   host?: string
   port?: number
@@ -98,6 +99,7 @@ async function sendFile(
   const plain = await stat(file).catch(() => null)
   if (!plain?.isFile()) return sendText(response, await notFoundText(dir, path), contentTypes['.html']!, 404)
   const packed = /\bbr\b/.test(acceptedEncodings) ? await stat(`${file}.br`).catch(() => null) : null
+  /** The file that is sent: the packed copy if there is one. */
   const found = packed ?? plain
   /** Tells the browser whether the copy that it has is still the same. */
   const tag = `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`

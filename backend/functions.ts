@@ -65,7 +65,9 @@ async function load(entry: string, env: Map<string, string>): Promise<Handler> {
   })
   const [bundle] = [built].flat()
   if (!bundle || !('output' in bundle)) throw new Error(`${entry} could not be built`)
+  /** What the function has passed to `Deno.serve`. */
   let handler: Handler | undefined
+  /** What the function gets as `Deno`. */
   const runtime: typeof Deno = {
     env: { get: name => env.get(name) },
     serve: given => {

@@ -37,6 +37,7 @@ export const hasLeft = (error: unknown): boolean => error instanceof Error && 'h
 export function gate(most: number, onIdle = () => {}): Gate {
   /** The work that waits, by asker (`who`). The first asker is the next to have a turn. */
   const queues = new Map<string, WaitingWork[]>()
+  /** How many pieces of work run now. */
   let running = 0
 
   /** Takes the next piece of work in line. Its asker then goes to the end of the line. */

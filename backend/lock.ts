@@ -11,6 +11,7 @@ const exclusiveFlag: Partial<Record<NodeJS.Platform, number>> = { darwin: 0x20, 
 export function lockFolder(dir: string): boolean {
   const file = join(dir, 'lock')
   const { O_RDWR, O_CREAT, O_NONBLOCK } = constants
+  /** Undefined on Linux, which has no such flag. */
   const flag = exclusiveFlag[process.platform]
   if (flag) {
     try {

@@ -9,6 +9,7 @@ import { checkRights, ensureRoles } from './roles.ts'
 import { stopWith } from './settings.ts'
 
 export const migrationsDir = join(import.meta.dirname, '../supabase/migrations')
+/** The folder with the SQL that makes the demonstration distributor. */
 const seedsDir = join(import.meta.dirname, '../supabase/seeds')
 const { version: appVersion } = JSON.parse(readFileSync(join(import.meta.dirname, '../package.json'), 'utf8')) as {
   version: string
@@ -55,6 +56,7 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
   const {
     rows: [there],
   } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
+  /** Whether the database was empty before. */
   const fresh = !there.platform
   const { rows } = fresh
     ? { rows: [] }
@@ -130,6 +132,7 @@ const token = /\bE'(?:\\.|[^'\\])*'|'[^']*'|"[^"]*"|(\$\w*\$)[^]*?\1|--.*|\/\*[^
 /** The statements of a file, and where each begins. */
 function statementsIn(text: string): { sql: string; index: number }[] {
   const found = []
+  /** Where the statement begins that is being read. */
   let index = 0
   // Within `begin atomic … end` semicolons end a part of the body.
   let depth = 0

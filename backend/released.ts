@@ -29,8 +29,10 @@ export function releasedIn(dir = migrationsDir): Map<string, { mark: string; sin
 /** What is wrong with the migrations, in sentences: all that would make existing databases differ from new ones. */
 export function faultsIn(dir = migrationsDir): string[] {
   const released = releasedIn(dir)
+  /** The fingerprints that the migrations have now, by file name. */
   const marks = fingerprintsIn(dir)
   const names = [...marks.keys()]
+  /** The place of the last migration that was released; -1 if none was. */
   const lastReleased = names.findLastIndex(name => released.has(name))
   return [
     ...[...released]

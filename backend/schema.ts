@@ -128,22 +128,24 @@ const inPlainSql = (rule: string) =>
  * statements that made and changed the table.
  */
 function commentOn(line: string, texts: string[]): string {
+  /** How the line begins: with the column's name, or the whole rule. */
   const start = /^\w+ (?!\()/.exec(line)?.[0] ?? line
+  /** A comment in a statement, with the column or rule below it. */
   const noted = /((?:^ *--.*\n)+)^ *(?:alter table \S+ )?(?:add (?:column )?)?(.*)/gm
   const note = texts.flatMap(text => [...text.matchAll(noted)]).findLast(([, , under]) => under!.startsWith(start))
   return note?.[1]!.replace(/^ */gm, '  ').replace(/ +$/, '') ?? ''
 }
 
-/**
- * A table or a type. `texts`: the statements that have made and changed it. `rules`: those for several columns. `is_guarded`: whether
- * `private.guard_figures` was called for it.
- */
+/** A table or a type. */
 interface Table {
   name: string
   is_table: boolean
+  /** The statements that have made and changed the table. */
   texts: string[]
   columns: string[]
+  /** The rules for several columns. */
   rules: string[]
+  /** Whether `private.guard_figures` was called for the table. */
   is_guarded: boolean
 }
 

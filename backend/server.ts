@@ -44,6 +44,7 @@ const smallBody = 64 * 2 ** 10
 
 export async function startBackend(options: BackendOptions): Promise<Backend> {
   const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [], trustedProxies } = options
+  /** Filled below, once the port is open: the edge functions need its address. */
   const services: Service[] = []
   /** Wraps a service, so that it answers with an outage as long as the database is away. */
   const whileDatabaseAnswers = guardOutage(engine.pool)
@@ -106,6 +107,7 @@ function senderOf({ headers, socket }: IncomingMessage, trusted?: BlockList): st
 function networkOf(address: string): string {
   if (isIP(address) !== 6 || address.includes('.')) return address
   const [head, tail] = address.split('::').map(part => (part ? part.split(':') : []))
+  /** The eight groups of the address. */
   const groups = tail ? [...head!, ...Array<string>(8 - head!.length - tail.length).fill('0'), ...tail] : head!
   return groups.slice(0, 4).join(':')
 }

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 
+/** The folder of the whole project. */
 const root = join(import.meta.dirname, '..')
 
 /** The file in each build that keeps the fingerprint of its sources. It isn't served to anybody. */

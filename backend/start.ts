@@ -15,6 +15,7 @@ import { startBackend } from './server.ts'
 import { checkPorts, readSettings, stopWith } from './settings.ts'
 import { fingerprintFile, sourcesFingerprint } from './sources.ts'
 
+/** The folder of the whole project. */
 const root = join(import.meta.dirname, '..')
 /** The folder into which the application is built. */
 const dist = join(root, 'dist')
@@ -45,7 +46,7 @@ async function buildIfChanged(): Promise<void> {
   await bundle({ ...config, configFile: false })
 }
 
-/** Lines for the console that tell how to get in, while nobody can sign in yet. */
+/** Lines for the console that tell how to get in, while nobody can sign in yet. `backend` and `app` are addresses. */
 async function firstSteps(
   pool: Engine['pool'],
   founder: Founder | null,
@@ -100,6 +101,7 @@ async function bringUp({
   const keyFile = join(data, 'keys.json')
   /** The keys that an earlier start has made; null at the first start. */
   const existingKeys = existsSync(keyFile) ? keysIn(keyFile) : null
+  /** The database that is being opened, while the application is built. */
   const opened = databaseUrl
     ? openServer(databaseUrl)
     : openEngine({ dataDir: join(data, 'db'), hadDatabase: !!existingKeys })
@@ -124,6 +126,7 @@ async function bringUp({
     returnTo: [app],
     trustedProxies,
   })
+  /** What the pages are told of the backend. */
   const settings = { url: backendUrl, key: keys.publishable }
   const files = await serveFiles({ dir: dist, settings, backend: backend.serve, host, port })
   const logins = await demonstrationLogins(engine.pool, passwordFile)

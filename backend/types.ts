@@ -10,13 +10,16 @@ import { PGLiteSocketServer } from '@electric-sql/pglite-socket'
 import { openEngine } from './engine.ts'
 import { schemaOf } from './schema.ts'
 
+/** The folder of the whole project. */
 const root = join(import.meta.dirname, '..')
+/** The folder with the SQL of each table, view and function, which is only for reading. */
 const schema = join(root, 'supabase/schema')
 
 /** The text of each file, by its path. */
 async function generate(): Promise<Map<string, string>> {
   const engine = await openEngine()
   const files = new Map(Array.from(await schemaOf(engine.pool), ([name, text]) => [join(schema, name), text]))
+  /** A copy of the database that the tool below can reach through a port. */
   const db = await PGlite.create({ loadDataDir: await engine.dump!(), extensions: { btree_gist } })
   await engine.close()
   const server = new PGLiteSocketServer({ db, port: 0, host: '127.0.0.1', maxConnections: 10 })

@@ -29,6 +29,7 @@ export async function hashPassword(password: string, asker?: Asker): Promise<str
 
 export async function isPassword(password: string, stored: string | null | undefined, asker?: Asker): Promise<boolean> {
   const storedHash = parseHash(stored ?? '')
+  /** The hash that the right password has. */
   const right = storedHash ?? dummyHash
   const same = timingSafeEqual(await hashWith(password, right, right.hash.length, asker), right.hash)
   return same && storedHash !== null

@@ -9,7 +9,7 @@ import type { User } from './users.ts'
 /** Only this hash of a link's token is stored. So nobody can use the links by reading the database. */
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 
-/** A link that lets its holder choose the login's password. */
+/** A link that lets its holder choose the login's password. `back`: the address that it is asked to lead to. */
 export async function resetLink(
   { pool, url, returnTo }: Omit<AuthOptions, 'keys' | 'mailDir'>,
   userId: string,
@@ -55,6 +55,7 @@ export async function spendResetLink({ pool, keys }: AuthOptions, token: string)
 
 /** Where the link leads. That has to be the application, because anybody who gets the link can choose the password. */
 function returnAddress(asked: string | null, allowed: string[], otherwise: string): string {
+  /** The address that was asked for; null if it can't be read. */
   const address = asked !== null && URL.canParse(asked) ? new URL(asked) : null
   const fits = address && allowed.some(entry => covers(new URL(entry), address))
   return fits ? address.href : (allowed[0] ?? otherwise)

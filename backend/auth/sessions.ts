@@ -58,6 +58,7 @@ export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Pr
  * the session ends.
  */
 export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Promise<Session | 'unknown' | 'used'> {
+  /** What the token says: its session, and how often that was renewed before. */
   const given = readRefreshToken(token, keys.signing)
   if (!given) return 'unknown'
   return transaction(pool, async client => {

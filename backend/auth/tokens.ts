@@ -24,6 +24,7 @@ export function signToken(claims: Claims, signing: string): string {
 export function readToken(token: string, signing: string, now = Date.now()): Claims | null {
   const [first, second, third, more] = token.split('.')
   if (first !== head || !second || !third || more !== undefined) return null
+  /** The signature that the token has, and below the one that it should have. */
   const given = Buffer.from(third, 'base64url')
   const right = signatureOf(`${first}.${second}`, signing)
   if (given.length !== right.length || !timingSafeEqual(given, right)) return null
@@ -48,6 +49,7 @@ export function readRefreshToken(token: string, signing: string): { session: str
 
 /** Who asks, by the token in `authorization`, or if there is none, by the key in `apikey`. Null if that one isn't valid. */
 export function callerOf(headers: Record<string, string | undefined>, keys: Keys): Claims | null {
+  /** The token or the key that was sent. */
   const bearer = /^bearer\s+(.+)$/i.exec(headers['authorization'] ?? '')?.[1]?.trim() || headers['apikey']
   if (bearer === keys.publishable) return { role: 'anon' }
   if (bearer === keys.secret) return { role: 'service_role' }

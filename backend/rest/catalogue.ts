@@ -16,6 +16,7 @@ export interface Link {
   from: string
   to: string
   columns: string[]
+  /** The columns of `to` that the foreign key points to. */
   targets: string[]
 }
 

@@ -106,6 +106,7 @@ function writeAnswer(relation: Relation, write: string, ask: Ask, status: number
 function callRoutine(catalogue: Catalogue, name: string, sent: Call, addValue: AddValue): Composed {
   const { method } = sent
   if (method !== 'POST' && method !== 'GET') notServed(method)
+  /** The request with the function's arguments in its body, wherever they were sent. */
   const withArguments = method === 'GET' ? withBody(sent) : sent
   const ask = readRequest(withArguments)
   const {

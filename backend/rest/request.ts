@@ -2,11 +2,12 @@
 import type { Call } from '../http.ts'
 import { badRequest, refuse } from './refusal.ts'
 
-/** A condition on a column. `not` turns it around. `value` is a list for the operator `in`. */
+/** A condition on a column. `not` turns it around. */
 export interface Filter {
   column: string
   not: boolean
   operator: string
+  /** A list for the operator `in`. */
   value: string | string[]
 }
 /** A filter, or a group of filters: `join` says whether all of them have to hold, or at least one. */
@@ -14,6 +15,7 @@ export type Condition = Filter | { not: boolean; join: string; of: Condition[] }
 
 /** Which rows, in which order, and how many of them. */
 export interface Range {
+  /** The conditions that all have to hold for a row. */
   where: Condition[]
   /** `way`: "asc" or "desc", and maybe where blanks come, as in "desc nulls last". */
   order: { column: string; way: string }[]
@@ -28,6 +30,7 @@ export interface Embedded extends Range {
   hint: string | undefined
   /** Whether rows that have no related row are left out. */
   inner: boolean
+  /** The wanted columns; only `count` if the rows are to be counted. */
   columns: string[]
 }
 
@@ -85,6 +88,7 @@ export function readRequest({ query, headers }: Call): Ask {
   if (select !== null) readColumns(select, ask)
   for (const [key, value] of parameters) readParameter(key, value, ask)
   for (const wish of headers['prefer']?.split(',') ?? []) readPreference(wish.trim(), ask)
+  /** What is asked of the table itself, and of each related one. */
   const ranges = [ask, ...ask.embedded]
   /** How many columns, orders and filters the request has in all. */
   const partCount = ranges.reduce((sum, one) => sum + one.columns.length + one.order.length + filterCount(one.where), 0)
@@ -122,6 +126,7 @@ export function refuseOtherParts(ask: Ask, ...parts: string[]): void {
 
 /** Reads one part of the address, such as `order=name.desc`, and notes it in `ask`. */
 function readParameter(key: string, value: string, ask: Ask): void {
+  /** Whether the address may have this part only once. All other parts are filters. */
   const isSingleUse = ['select', 'order', 'limit', 'offset', 'columns', 'on_conflict'].includes(key)
   if (isSingleUse && ask.parts.has(key)) badRequest(`"${key}" is given twice.`)
   ask.parts.add(isSingleUse ? key : 'filter')

@@ -44,6 +44,7 @@ function isWord(name: string, value: string): string {
   return badRequest(`"is" compares "${name}" with null, true, false or unknown, not with "${value}".`)
 }
 
+/** The SQL of one filter. `alias`: the name that the source has in the statement. */
 function filterSql(
   source: Source,
   alias: string,
@@ -51,6 +52,7 @@ function filterSql(
   addValue: AddValue,
 ): string {
   const subject = `${alias}.${columnSql(source, name)}`
+  /** What SQL writes for the operator; undefined for `is` and `in`, and for unknown ones. */
   const sign = operators.get(operator)
   const list = (values: string[]) => `{${values.map(one => `"${one.replace(/["\\]/g, '\\$&')}"`).join()}}`
   const conditionSql =
@@ -73,6 +75,7 @@ function likePattern(value: string): string {
   return parts.length > 100 ? badRequest('A pattern holds at most 99 wildcards.') : parts.join('%')
 }
 
+/** The SQL of several conditions. `alias`: the name that the source has in the statement. */
 export function whereSql(
   source: Source,
   alias: string,
@@ -110,6 +113,7 @@ export function select(
     columns.push(`${shown} as ${quote(embedded.relation)}`)
     return join
   })
+  /** The part that both statements have in common. */
   const all = `from ${[from, ...joins].join(' ')} where ${whereSql(source, 't', ask.where, addValue)}`
   return {
     page: `select ${columns.join(', ')} ${all}${orderAndLimit(source, 't', ask)}`,
@@ -124,6 +128,7 @@ export function select(
 function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: string, addValue: AddValue) {
   const { relation, inner, columns, where: conditions, order, limit, offset } = embedded
   const link = linkBetween(catalogue, source.name, embedded)
+  /** The related table. */
   const other = catalogue.relations.get(relation)!
   /** Whether a row may have several related ones. */
   const bringsMany = link.from === relation
@@ -133,6 +138,7 @@ function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: 
   if (isCount ? inner || isLimited : !bringsMany && isLimited)
     badRequest(`"${source.name}" can bring no part of its "${relation}" in this way.`)
   const [ownColumns, otherColumns] = bringsMany ? [link.targets, link.columns] : [link.columns, link.targets]
+  /** The condition that tells which rows of the two tables belong together. */
   const joined = ownColumns.map((name, i) => `o.${quote(otherColumns[i]!)} = t.${quote(name)}`).join(' and ')
   const from = `from ${tableSql(relation)} o where ${joined} and ${whereSql(other, 'o', conditions, addValue)}`
   if (isCount) return { shown: `(select json_build_array(json_build_object('count', count(*))) ${from})`, join: '' }

@@ -13,6 +13,7 @@ type Turns = <T>(name: string, asker: Asker, work: () => Promise<T>) => Promise<
  */
 export function turns(most: number): Turns {
   const gateForAll = gate(most)
+  /** The gates for single names, as long as work for the name runs or waits. */
   const gates = new Map<string, Gate>()
   return async (name, asker, work) => {
     const gateForName = gates.get(name) ?? gate(Math.ceil(most / 4), () => gates.delete(name))

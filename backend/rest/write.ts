@@ -28,6 +28,7 @@ export function insert(relation: Relation, ask: Ask, body: string, addValue: Add
   const sent = parse(body)
   const rows = Array.isArray(sent) ? (sent as unknown[]) : [sent]
   if (!rows.every(isRow)) return badBody('The body is not a row or a list of rows.')
+  /** The columns that are written. */
   const names = ask.sent ?? [...new Set(rows.flatMap(Object.keys))]
   if (!names.length && rows.length) badBody('A row needs at least one column.')
   const columns = (names.length ? names : [...relation.columns.keys()].slice(0, 1)).map(name =>
@@ -40,6 +41,7 @@ export function insert(relation: Relation, ask: Ask, body: string, addValue: Add
     const value = ask.defaults && relation.columns.get(name)
     return value && rows.some(row => !Object.hasOwn(row, name)) ? [`${addValue(name)}::text, ${value}`] : []
   })
+  /** What the new rows are read from, as SQL. */
   const source = defaults.length
     ? `jsonb_array_elements(${addValue(body)}) e cross join lateral jsonb_populate_record(null::${into}, jsonb_build_object(${defaults.join(', ')}) || e)`
     : `json_populate_record${Array.isArray(sent) ? 'set' : ''}(null::${into}, ${addValue(body)})`
@@ -96,6 +98,7 @@ export function callOf(
       argumentNames.every(one => takes.some(argument => argument.name === one)) &&
       takes.every(argument => !argument.needed || argumentNames.includes(argument.name)),
   )
+  /** The function that was asked for, in words for an error. */
   const asked = `"${name}" that takes ${argumentNames.length ? argumentNames.map(one => `"${one}"`).join(', ') : 'nothing'}`
   if (fitting.length > 1) refuse(400, 'PGRST203', `There is more than one function ${asked}.`)
   const routine = fitting[0] ?? refuse(404, 'PGRST202', `There is no function ${asked}.`)

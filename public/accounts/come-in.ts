@@ -31,6 +31,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     askDetails.begin(page.WANT_A)
     askVisits.begin(page.WANT_A)
   }
+  // `isBarred`: whether only others cover the territory in the address.
   const [id, isBarred] = await Promise.all([territory, wanted ? isOthersTerritory(wanted, me) : false])
   const pickTerritory = { page: 'accounts.html', what: 'Accounts belong to a territory' }
   page.TERR = await settleTerritory(me, id, pickTerritory, territories)

@@ -200,6 +200,7 @@ async function askCatalogue(): Promise<void> {
     client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'),
   )
   if (answer.error) return
+  // The products by exact part number, and by part number without leading zeros.
   const { exact, loose } = partLayers(answer.data)
   assign(page, { PRODUCTS: answer.data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
   page.PRODUCTS_READ ||= isLive(answer)

@@ -3,6 +3,7 @@ import { rnParam, rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 
+/** A store, or one of the territory's own accounts. `archived_at`: when it was retired; null while it is live. */
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id' | 'archived_at'>
 export type Settings = Row<'rn_account_settings'>
 export type Contact = Row<'rn_account_contacts'>
@@ -27,13 +28,17 @@ export type Detail = (typeof DETAILS)[number]
 interface IncentiveCounts {
   /** The account whose counts are loaded. */
   forAccount: () => string | null
+  /** Whether counts were typed that are not saved yet. */
   isDirty: () => boolean
   /** Whether the week on screen holds counts for this person. */
   held: (person: string) => boolean
   /** Shows a message on the incentives card. */
   say: (message: string) => void
+  /** Reads the counts of an account, and shows them. */
   load: (account: Account) => Promise<unknown>
+  /** Drops the counts that were typed and not saved. */
   discard: () => void
+  /** Saves the counts. Returns whether that has succeeded. */
   save: () => Promise<boolean>
 }
 
@@ -42,9 +47,11 @@ export const page = {
   ME: null as Partial<Profile> | null,
   /** The territory in view. */
   TERR: null as Territory | null,
-  /** All accounts that the login may read, retired ones too, by name; then those of the territory; then, for an admin, those without a territory. */
+  /** All accounts that the login may read, retired ones too, by name. */
   ALL: [] as Account[],
+  /** The accounts of the territory in view. */
   ACCTS: [] as Account[],
+  /** Accounts without a territory. Only an admin sees them; for others the list is empty. */
   ORPHANS: [] as Account[],
   /** Why the accounts could not be read. Blank while the page has any accounts, even older ones. */
   UNREAD: '',
@@ -65,22 +72,27 @@ export const page = {
 
   /** The territory's requests for new accounts that wait for an answer, or were declined. */
   REQS: [] as AccountRequest[],
-  /** By account: the day of its last call, and how many of its visits are open. Null until it was read. */
+  /** By account: the day of its last call. Null until it was read. */
   LASTCALL: null as Map<string, string> | null,
+  /** By account: how many of its visits are open. Null until it was read. */
   OPENVIS: null as Map<string, number> | null,
 
-  /** By account: its contacts, the people on its People card, and the parts on its shelf, all as they are saved. */
+  /** By account: its contacts, as they are saved. */
   CONTACTS: new Map<string, Contact[]>(),
+  /** By account: the people on its People card, as they are saved. */
   EMPLOYEES: new Map<string, Employee[]>(),
+  /** By account: the parts on its shelf, as they are saved. */
   SHELVES: new Map<string, ShelfLine[]>(),
   /** By account: what a container of each part costs. */
   COSTS: new Map<string, Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost'>[]>(),
   /** By kind of detail: the accounts for which the backend itself has answered. What a device's copy says is shown, but no save relies on it. */
   READ: Object.fromEntries(DETAILS.map(detail => [detail, new Set<string>()])) as Record<Detail, Set<string>>,
 
-  /** The whole catalogue; by exact part number; and by part number without leading zeros, with null where that could be several products. */
+  /** The distributor's whole catalogue. */
   PRODUCTS: [] as Product[],
+  /** The products by their exact part number. */
   PRODUCT_BY: new Map<string, Product>(),
+  /** The products by part number without leading zeros; null where that could be several products. */
   PRODUCT_LOOSE: new Map<string, Product | null>(),
   /** Whether the catalogue was read from the backend, not from the device's copy. */
   PRODUCTS_READ: false,
@@ -90,9 +102,11 @@ export const page = {
   /** The incentive counts of the open account; null until the Incentives card is wired. */
   SPIFF: null as IncentiveCounts | null,
 
-  /** Whether changes by this login become requests: of an account's terms, of incentives on its shelf, and of what its tokens are worth. */
+  /** Whether a change of an account's terms by this login becomes a request. */
   TERM_HOLD: true,
+  /** Whether a change of incentives on a shelf by this login becomes a request. */
   SPIFF_HOLD: true,
+  /** Whether a change of what tokens are worth by this login becomes a request. */
   TOKEN_HOLD: true,
   /** The markup of an account that has none of its own, as a fraction. */
   DEFAULT_MARKUP: 0.67,
@@ -122,6 +136,7 @@ export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 export const noteMissing = (what: string, isMissing: boolean): unknown =>
   isMissing ? page.MISSING.add(what) : page.MISSING.delete(what)
 
+/** The account's settings. An account that nobody has set up has none. */
 export const settingsOf = (account: string | undefined): Settings | undefined => page.SETTINGS.get(account ?? '')
 /** Whether a part of the open record is empty only because it could not be read. `known`: what the page has of it. */
 export const isUnread = (detail: Detail, known: unknown[]): boolean =>

@@ -3,6 +3,7 @@ import { views } from '../page/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { page } from './state.ts'
 
+/** The list of accounts, the form for a new one, or an account's record (`detail`). */
 type View = 'list' | 'new' | 'detail'
 
 /** How far down the list was when it was last left. */

@@ -62,6 +62,7 @@ function readOrganisation() {
 /** Reads territories, stores, people and settings, and redraws the page. */
 export const loadTerritories = newest(
   readOrganisation,
+  // `grants` has a row if this sales manager may see every territory. `organisation` is the distributor, with its name.
   async ([territories, accounts, settings, territorySettings, vans, grants, organisation]) => {
     keepAnswer('territories', territories, rows => {
       page.TERRS = rows

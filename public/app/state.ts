@@ -43,7 +43,7 @@ export const page = {
   ACCT_BY: new Map<string, Store[]>(),
   /** The settings of each store, by its id. */
   SETT_BY: new Map<string, Row<'rn_account_settings'>>(),
-  /** Stores whose settings somebody has filled in. */
+  /** The ids of the stores whose settings somebody has filled in. */
   CONFIGURED: new Set<string>(),
   /** The settings of each territory, by its id. */
   TERRSET: new Map<string, Row<'rn_territory_settings'>>(),
@@ -60,17 +60,19 @@ export const page = {
   /** The roles that this login may give to new logins. Empty until the server has answered. */
   GRANTABLE: [] as GrantableRole[],
 
-  /** The distributor's figures by territory. Null until they were read, as are `WEEK` and `PLACES`. */
+  /** The distributor's figures by territory. Null until they were read. */
   ROLLUP: null as Map<string, TerritoryFigures> | null,
   /** Whether the last reading of the figures failed. */
   IS_ROLLUP_UNREAD: false,
+  /** The present pay week, with its check-ins and payouts; null until it was read. */
   WEEK: null as OrgWeek | null,
   /** The stock locations, and how many parts each has. */
   PLACES: null as Pick<Rollup, 'locs' | 'hand'> | null,
   /** Calls whose goods a store has signed for on more than one document. */
   TWICE: [] as Rollup['twice'],
-  /** How many requests wait, and how many of the texts for stores are written; null until they were counted. */
+  /** How many requests wait for a decision; null until they were counted. */
   WAITING: null as number | null,
+  /** How many of the three texts for stores are written; null until they were counted. */
   TEXTS: null as number | null,
 
   /** The territory that an admin or manager has opened, to see it as its rep does. */

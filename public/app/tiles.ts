@@ -33,6 +33,7 @@ export const drawTiles = (grid: Element, tiles: Tile[]): void => draw(grid, html
 /** Answers a function that writes the badges of the tiles drawn now. Once the tiles are redrawn, it has no effect any more. */
 export function badgeWriter(grid: Element): (key: string, words: Markup | string | undefined) => void {
   const tiles = [...grid.querySelectorAll<HTMLElement>('.tile')]
+  // The badge of each tile, by the tile's key.
   const badges = new Map(tiles.map(of => [of.dataset.go, of.querySelector('.badge')!]))
   return (key, words) => {
     const badge = badges.get(key)

@@ -16,6 +16,7 @@ export function treeNode(id: string, cls: string, head: Markup | string, count: 
   </div>`
 }
 
+/** Notes that a branch was opened or shut. */
 function treeToggle(id: string): void {
   if (!TREE_OPEN.delete(id)) TREE_OPEN.add(id)
 }

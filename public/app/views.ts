@@ -14,6 +14,7 @@ let cards: Card[] = []
 /** Lets all cards of a view read their data. */
 const loadCards = (key: string) => Promise.all(cards.filter(({ view }) => view === key).map(({ load }) => load?.()))
 
+/** The element of a view, by its key; null if there is no such view. */
 const viewOf = (key: string | null) => document.querySelector(`.view[id="${CSS.escape(`v-${key}`)}"]`)
 
 /**

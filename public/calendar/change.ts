@@ -9,6 +9,7 @@ import { page } from './state.ts'
 export interface Answer {
   data: unknown[] | null
   error: { message: string } | null
+  /** The HTTP status; 0 if nothing answered. */
   status: number
 }
 

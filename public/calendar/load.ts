@@ -54,6 +54,7 @@ async function readWholePlan() {
   const territory = page.TERR!.id
   const [accounts, calls] = await readPlan(territory)
   if (accounts.error) return { accounts }
+  /** The ids of the territory's stores. */
   const stores = accounts.data.map(({ id }) => id)
   void loadSpiffs(stores)
   /** The ids of stores that have calls here, but aren't among the territory's stores any more. */
@@ -73,6 +74,7 @@ async function readWholePlan() {
     calls: stores.length ? calls.data : [],
     settings: new Map<string, Settings>(settings.data.map(row => [row.account_id, row])),
   }
+  /** Why a part of the plan is missing; null if it is whole. */
   let unread = whyUnread([accounts, settings, calls])
   if (!unread && (await reconcile(plan, visits))) {
     const callsAgain = await readCalls(territory)

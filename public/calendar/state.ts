@@ -19,6 +19,7 @@ export type Notice = NoticeRow & Pick<Row<'rn_calendar_events'>, 'created_by' | 
 type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id'>
 
 export const page = {
+  /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
   /** The territory that is planned; null on the calendar of all territories. */
   TERR: null as Territory | null,
@@ -46,6 +47,7 @@ export const page = {
   /** Why the days of the stores' last calls could not be read. */
   VISITS_UNREAD: null as string | null,
 
+  /** The notes that people have left on days of this territory. */
   NOTES: [] as Note[],
   /** The requests for days off, also those that nobody has decided yet. */
   TIMEOFF: [] as TimeOff[],

@@ -26,6 +26,7 @@ export const rowsFor = (prices: Prices, list: string): Price[] =>
 export const currentRow = (prices: Prices, list: string, today: string): Price | undefined =>
   rowsFor(prices, list).findLast(row => row.effective_from <= today)
 
+/** The price in force on a list; null if there is none. */
 export const priceFor = (prices: Prices, list: string, today: string): number | null =>
   currentRow(prices, list, today)?.price ?? null
 

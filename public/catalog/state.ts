@@ -16,6 +16,7 @@ export const page = {
   ME: null as Partial<Profile> | null,
   /** Whether this person may change the catalogue: distributor admins only. */
   CANEDIT: false,
+  /** All products, sorted by part number. */
   PRODUCTS: [] as Product[],
   LISTS: [] as PriceList[],
   /** Why `PRODUCTS` or `LISTS` may be incomplete; null when both were read. */

@@ -37,6 +37,7 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   // The first day that counts in this period.
   const [first] = filedWithin(period)
   const before = rnAddDays(first, -1)
+  // The territory's sheets from `before` on, and their receipts (`items`).
   const [sheets, items] = await Promise.all([
     client
       .from('rn_week_checkins')
@@ -57,6 +58,7 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   return {
     sheets,
     items,
+    // Whether another device has turned in or reopened a sheet.
     isOld: hasChangedSince(nearWeeks, sheets, territory),
     found: {
       SHEET: own ?? null,

@@ -48,10 +48,11 @@ export const page = {
   WEEK: '',
   /** The check-in period that the week on the screen lies in. */
   PER: null as SheetPeriod | null,
-  /** The names of the stores, by id. `INTERNAL`: the kinds of those that are throw-away accounts. */
+  /** The names of the stores, by id. */
   ACCTS: new Map<string, string>(),
   /** The ids of stores that are on this sheet, but not in the territory any more. */
   GONE: new Set<string>(),
+  /** The kinds of the throw-away accounts, by the accounts' ids. */
   INTERNAL: new Map<string, string>(),
   /** The territory's settings: the number of its van. */
   TSET: {} as Partial<Pick<Row<'rn_territory_settings'>, 'van_no'>>,
@@ -69,7 +70,7 @@ export const page = {
   WAITING: [] as Row<'rn_waiting_money'>[],
   /** What could not be read. */
   UNREAD: [] as Unread[],
-  /** The documents that the sheet lists, in its order, for printing them all. */
+  /** The ids of the documents that the sheet lists, in its order, for printing them all. */
   PACK: [] as string[],
 
   /**

@@ -2,6 +2,7 @@
 import { sum } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 
+/** A number, which the database may answer as text. */
 type Figure = number | string | null | undefined
 
 const digits = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })

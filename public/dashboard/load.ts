@@ -83,6 +83,7 @@ async function readPeriod(): Promise<Found> {
   const per = TERR && periodOf(week, TERR.id)
   /** The weeks to read: those that are chosen and, for a single territory, the present one. */
   const weeks = TERR ? uniqueWeeks([...WEEKS, week]) : weeksOrThis(WEEKS)
+  /** `answer`: what was sold. `sheet`: the territory's present check-in sheet. `sheets`: those of all territories. `spiff`: payouts. */
   const [answer, sheet, sheets, spiff, oldCalls] = await Promise.all([
     askSales(...filedWithin({ list: weeks }), TERR?.id ?? null),
     per && readSheet(client, per, TERR.id),
@@ -90,6 +91,7 @@ async function readPeriod(): Promise<Found> {
     ids && readPayoutLines(client, { list: [week] }, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
+  /** What was sold; for a single territory, without its throw-away accounts. */
   const sales = TERR ? reportedOf(answer.data) : answer.data
   const OEM_ERR = await loadSlipValues(sales.slips)
   const REP: RepWeek | null = per &&

@@ -4,13 +4,16 @@ import { grouped } from '../theme/index.ts'
 import { afterCards, type CardWeek } from './runsheets.ts'
 import type { Account, Doc, SalesFigures, Slip, TerritoryWeek } from './state.ts'
 
-/** Some of what was sold in a week, regular and OEM, as invoiced and as the distributor's share (`Net`); and how often somebody called. */
+/** An entry for a week's sums: a document, an OEM slip, a call, or a whole week of a territory. */
 export interface Sale {
   week_ending: string | null
+  /** Regular sales: as invoiced, and the distributor's share of that. */
   reg: number
   regNet: number
+  /** The same for the manufacturers' parts. */
   oem: number
   oemNet: number
+  /** How many calls the entry stands for. */
   calls: number
 }
 
@@ -23,7 +26,7 @@ export interface TerritoryAccounts {
   ids: ReadonlySet<string>
 }
 
-/** Makes a sale from some of its figures. Those that are not given are 0. */
+/** Makes an entry for a week's sums: a document, a slip, a call or a territory's week. Figures that are not given are 0. */
 export const saleOf = (figures: Partial<Sale> & Pick<Sale, 'week_ending'>): Sale => ({
   reg: 0,
   regNet: 0,
@@ -63,7 +66,9 @@ export const weekSales = (weeks: TerritoryWeek[]): Sale[] =>
 /** What the page's record has for the chosen weeks. */
 interface Period {
   ACCTS: Account[]
+  /** What was sold on this system's own documents. */
   DATA: SalesFigures
+  /** The calls on the old runsheets. */
   CARDS: CardWeek[]
 }
 
@@ -79,6 +84,7 @@ export function countedSlips({ ACCTS, DATA, CARDS }: Period): Slip[] {
 
 /** Groups the accounts by territory. Those without a territory are the last group. */
 export function byTerritory(territories: { id: string; name: string }[], accounts: Account[]): TerritoryAccounts[] {
+  /** The accounts by their territory's id. */
   const home = grouped(accounts, ({ territory_id }) => territory_id)
   return [...territories, { id: null, name: 'No territory' }].flatMap(terr => {
     const own = home.get(terr.id)
@@ -93,6 +99,7 @@ export function salesOf(
   values: ReadonlyMap<string, SlipValue>,
   { DATA, CARDS }: Pick<Period, 'DATA' | 'CARDS'>,
 ): { sales: Sale[]; cards: CardWeek[] } {
+  /** The territory's weeks, without those of its throw-away accounts. */
   const own = DATA.weeks.filter(({ territory_id, is_internal }) => territory_id === terr.id && !is_internal)
   const theirs = slips.filter(({ account_id }) => ids.has(account_id))
   return {
@@ -103,6 +110,7 @@ export function salesOf(
 
 /** The sums of each of these weeks, with what the old runsheets have for it. */
 export function weeksOf(weeks: string[], { sales, cards }: { sales: Sale[]; cards: CardWeek[] }): Week[] {
+  /** By week: the entries in `sales`, and the calls on the old runsheets (`old`). */
   const sold = grouped(sales, ({ week_ending }) => week_ending)
   const old = grouped(cards, ({ week }) => week)
   return weeks.map(week => {

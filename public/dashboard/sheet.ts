@@ -38,15 +38,19 @@ type Line = Pick<
   'invoice_id' | 'product_id' | 'part_no' | 'description' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
 > & { week_ending: string }
 
-/** The database's answer for a sheet without any rows. `lists`: each account's price list. `hidden`: the price lists that this login can't read. */
+/** The database's answer for a sheet without any rows. */
 const emptySheet = {
   accounts: [] as { id: string; internal_kind: string | null }[],
+  /** All documents on the sheet, whatever their kind. */
   allInv: [] as Slip[],
   lines: [] as Line[],
+  /** What stores paid their people. */
   spiff: [] as Paid[],
   visits: [] as { account_id: string; week_ending: string }[],
+  /** Which price list each account has. */
   lists: [] as { account_id: string; price_list_id: string | null }[],
   prices: [] as Price[],
+  /** The ids of the price lists that this login can't read. */
   hidden: [] as string[],
 }
 
@@ -85,6 +89,7 @@ function salesOn(period: CheckinPeriod, answer: typeof emptySheet): SheetSales {
   }
 }
 
+/** Reads what a territory's check-in sheet has for a period. */
 export async function readSheet(client: Client, period: CheckinPeriod, p_territory: string) {
   const [p_from, p_to] = filedWithin(period)
   const { data, ...answer } = await client.rpc(

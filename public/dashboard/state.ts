@@ -42,6 +42,7 @@ export interface TerritoryWeek {
   incentive: number | null
   /** How many documents are not completed. */
   waiting: number
+  /** How many calls were made. */
   calls: number
 }
 
@@ -63,6 +64,7 @@ export type Unread = 'the documents and calls' | 'the check-in sheets'
 
 /** A territory's present week, and the check-in period that this week lies in. */
 export interface RepWeek {
+  /** The last day of the present week. */
   week: string
   per: CheckinPeriod
   /** What was sold in the check-in period, by its sheet. */
@@ -76,6 +78,7 @@ export interface RepWeek {
 
 export const page = {
   ME: null as Partial<Profile> | null,
+  /** All territories of the distributor. */
   TERRS: [] as Territory[],
   /** The territories that this login works in. */
   MYTERRS: [] as Territory[],

@@ -7,6 +7,7 @@ import type { DocumentsSent, VisitJob, VisitSent } from './replay.ts'
 import { rnSoldSince } from './sold.ts'
 import type { Client, Insert, Row } from './types.ts'
 
+/** The open calls of a store, latest first. `account`: the id of the store. */
 export const rnOpenCalls = (client: Client, account: string) =>
   client
     .from('rn_visits')
@@ -57,13 +58,14 @@ export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: V
   )
 }
 
+/** The key under which the device keeps a call's paper. `call`: the id of the call. */
 const paperKey = (call: string) => `paper of ${call}`
 
 /** The line of a document. Here it only matters which document it belongs to (`invoice_id`). */
 type PaperLine = Pick<Insert<'rn_invoice_lines'>, 'invoice_id'>
 /** A call's paper as the device keeps it. */
 interface KnownPaper {
-  /** The call's documents, and their lines. */
+  /** The call's documents, and their lines. `invoice_total` is null after a change, until the paper is read again. */
   all: { id: string; invoice_total?: number | null }[]
   lines: PaperLine[]
 }
@@ -84,7 +86,9 @@ export const rnPaperCopy = {
       const { invoice_total = null, ...before } = known.find(({ id }) => id === doc.id) ?? {}
       return { ...before, ...doc, line_count: doc.lines, invoice_total: doc.changes?.length ? null : invoice_total }
     })
+    /** Whether the copy has no line yet of the document that this line belongs to. */
     const isNew = ({ invoice_id }: PaperLine) => !lines.some(line => line.invoice_id === invoice_id)
+    /** Whether the line's document still exists, with the same lines as before. */
     const stays = ({ invoice_id }: PaperLine) => docs.some(({ id, changes }) => id === invoice_id && !changes?.length)
     await rnPaperCopy.keep(call, { all, lines: [...lines, ...landed.filter(isNew)].filter(stays) })
   },

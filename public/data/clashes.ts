@@ -13,6 +13,7 @@ export interface ClashingCall {
 const key = 'rn.clashes'
 const keep = (list: ClashingCall[]) => device.write(key, JSON.stringify(list))
 
+/** The calls of which two people have changed the same figures. The device keeps this list. */
 export const rnClashes = {
   all: (): ClashingCall[] => parsed<ClashingCall[]>(device.read(key)) ?? [],
   note({ id, account_id, visit_date }: Omit<ClashingCall, 'clashes'>, clashes: Clash[] = []): void {

@@ -35,6 +35,7 @@ export let RN_SB: Client | null = null
 
 /** Makes the client for the backend at `url`. Its queries go through `rnGo`. `key`: the service's public key, not a login. */
 export function rnClient(url: string, key: string, options: SupabaseClientOptions<'public'> = {}): Client {
+  /** The library's own client. */
   const real: Client = createClient<Database>(url, key, {
     ...options,
     // Otherwise the library would take a login out of the page's address, and a link could sign people in as its sender.
@@ -81,7 +82,10 @@ function quotedForList(value: unknown): unknown {
   return /[,()]/.test(value) ? plain : `"${plain}"`
 }
 
-/** Wraps a query together with every filter that is added to it, so that `rnGo` sends it when it is awaited. */
+/**
+ * Wraps a query together with every filter that is added to it, so that `rnGo` sends it when it is awaited. `what`: the table, or `rpc:` and the name
+ * of the function.
+ */
 export function rnWrapBuilder<T>(builder: T, what: string): T {
   if (typeof builder !== 'object' || builder === null) return builder
   const wrapped: T = new Proxy(builder, {
@@ -136,6 +140,7 @@ const OVERFLOW = '22003'
 export async function rnGo(builder: Builder, what: string): Promise<Result> {
   const start = performance.now()
   const key = rnKeyFor(builder, what)
+  /** How many milliseconds the request has taken so far. */
   const took = () => performance.now() - start
   // No retries by the library: its pauses, which grow, would keep a rep waiting for what the device's copy can answer at once.
   builder.retry?.(false)
@@ -192,7 +197,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   return result
 }
 
-/** Logins that only this page knows, in a browser that stores nothing. */
+/** Logins that only this page knows, in a browser that stores nothing. They are under the client library's own keys. */
 const pageLogins = new Map<string, string>()
 
 /** Keeps the login on the device, or in the tab when the device is full, so that people can work all the same. */

@@ -38,7 +38,8 @@ function keep(known: Clock): void {
 export function hearClock({ headers }: Response, asked: number): void {
   const serverTime = Date.parse(headers.get('date') ?? '')
   if (Number.isNaN(serverTime)) return
-  // The `date` header has whole seconds, and was written at some time between the request and now.
+  // How far the device's clock can be ahead, at least and at most: the `date` header has whole seconds, and was written at some time between the
+  // request and now.
   const [least, most] = [asked - serverTime - 1000, Date.now() - serverTime]
   const { ahead: aheadBefore, heard, told = [] } = clock()
   /** How far the device's clock is ahead now: the earlier figure if this answer allows it, otherwise the nearest one that it allows. */

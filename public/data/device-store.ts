@@ -25,6 +25,7 @@ export function deviceStore<Name extends string>(
   version: number,
   makeStores: (db: IDBDatabase) => void,
 ): DeviceStore<Name> {
+  /** The opening of the database, which all uses share. Undefined before the first use, and after the connection was lost. */
   let opening: Promise<IDBDatabase | undefined> | undefined
 
   const open = (): Promise<IDBDatabase | undefined> =>

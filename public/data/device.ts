@@ -7,10 +7,13 @@ import { deviceStore } from './device-store.ts'
 /** How many answers the device keeps at most. */
 const maxCopies = 800
 
-/** `k`: the request's key. `v`: its answer. `at`: when the device stored it. */
+/** An answer that the device keeps. */
 interface CachedRead {
+  /** The key of the request (`rnKeyFor`). */
   k: string
+  /** When the device stored the answer, in milliseconds. */
   at: number
+  /** The answer. `count`: how many rows there are in all, if the request asked for that. */
   v: { data: unknown; count: number | null }
 }
 

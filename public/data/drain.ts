@@ -38,6 +38,7 @@ import type { Client } from './types.ts'
  * work begins all the same: another page may be stuck without signal. `work` is told whether it is the only one.
  */
 async function alone<T>(on: string, patience: number, work: (only: boolean) => Promise<T>): Promise<T> {
+  /** The work, once it has begun. */
   let begun: Promise<T> | undefined
   const begin = (only: boolean) => (begun ??= work(only))
   const signal = AbortSignal.timeout(patience)
@@ -59,6 +60,7 @@ export const rnSendVisitJob = (
 ): Promise<VisitSent | NoAnswer | VisitRefused> =>
   alone(payload.head.id, 2000, async only => {
     const heldSaves = (await rnOutbox.correctDates()).filter(job => job.kind === 'visit-save')
+    /** The held saves of the call that is being sent. */
     const olderSaves = heldSaves.filter(job => job.payload.head?.id === payload.head.id)
     const strays = [payload, ...olderSaves.map(job => job.payload)].flatMap(state => state.strays ?? [])
     // Another tab may hold a save of the same call, made on its own sheet. That one is merged into this one.
@@ -83,6 +85,7 @@ export const rnSendInvoiceJob = (client: Client, payload: DocumentsJob): Promise
 
 /** What became of held work that was being sent. */
 export interface SentDetail {
+  /** How many jobs were sent, and how many were refused. */
   sent: number
   refused: number
   /** The names of the stores whose calls were sent. */
@@ -93,7 +96,7 @@ export interface SentDetail {
   docs: number
 }
 
-/** The sending of held work that is under way. */
+/** The sending of held work that is under way; null if there is none. It answers how many jobs were sent and refused. */
 let rnDraining: Promise<{ sent: number; refused: number }> | null = null
 
 /**
@@ -183,6 +186,7 @@ function sumUp(outcomes: Outcomes, why: string): SentDetail {
 /** Sends jobs until one gets no answer, or nobody is signed in any more. */
 async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   const outcomes: Outcomes = new Map()
+  /** Whether any job has had this outcome so far. */
   const has = (outcome: Outcome) => jobsWith(outcomes, outcome).length > 0
   const isOver = () => has('no answer') || has('no login')
   /** What this login may do now. It is asked only if there is work that was refused too often. */
@@ -198,6 +202,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   const sendOne = async (job: Job): Promise<void> => {
     if (isSetAside(job) || waitsForCall(job)) return
     if (rnIsInDoubt(job) && (await rnOutbox.waitsForDay(job))) return
+    /** The id of the job's call. */
     const call = job.kind === 'invoice' ? job.payload.visitId : job.payload.head?.id
     const outcome = await alone(call, 20_000, () => sendHeldJob(client, job.id))
     outcomes.set(job, outcome)

@@ -141,6 +141,7 @@ function movedToDay(job: Job, call: HeldVisit, day: string): Job {
 /** Moves a job to the right day. `call`: the call that moves with it, if any. `time`: when the store signed. */
 export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day: string, time?: number): J {
   const { noted, from, to } = whenHeld(job)
+  /** When the store last signed, in milliseconds; NaN if it hasn't. */
   const signed = Date.parse(signedAt(job) ?? '')
   /** Whether the paper is moved to the time that somebody has named. */
   const isTimed = !!time && !!signed && from !== to

@@ -13,6 +13,7 @@ const keep = (list: Record<string, string>) =>
 function summaryOf(job: Job): string {
   const { account, visit_date } = job.label
   const docs = job.kind === 'invoice' ? (job.payload.docs ?? []) : []
+  /** How many of the documents are signed, and how many dollars were paid with them. */
   const signed = docs.filter(({ ink }) => ink).length
   const paid = docs.reduce((sum, { payment }) => sum + Number(payment?.amount ?? 0), 0)
   return [

@@ -17,10 +17,12 @@ export const RN_DATA = {
   staleAt: null as number | null,
   /** Whether nothing answers just now. */
   wasOffline: false,
+  /** The request that took longest: its table or function, and how many milliseconds it took. */
   slowest: { what: null as string | null, ms: 0 },
   /** For each table or function: how many requests there were (`n`), how long they took together, and how many failed. */
   byTable: {} as Record<string, { n: number; ms: number; failed: number }>,
 
+  /** Counts a request that has ended. `what`: its table or function. `ms`: how long it took. */
   note(what: string, ms: number, outcome: Outcome): void {
     const failed = outcome === 'ok' ? 0 : 1
     RN_DATA.calls += 1

@@ -24,11 +24,13 @@ export const latestOf = (rows: { updated_at: string | null }[]): string | undefi
 /** The fields of a row, by column. */
 type Fields = Record<string, unknown>
 
-/** The call (`head`) and its lines (`rows`) as a sheet had them from the backend. */
+/** A call as a sheet had it from the backend. */
 export interface KnownCall {
   /** The time of the save that this sheet has read; null where the sheet can't be sure. */
   at: string | null
+  /** The fields of the call itself. */
   head: Fields
+  /** The fields of each of its lines. */
   rows: Fields[]
   /** Parts whose lines were sent without an answer, and may not be on file. */
   unsure?: string[]
@@ -93,6 +95,7 @@ function mergedNotes(own: Fields, onFile: Fields, known: Fields): Fields {
   if (was) return { notes: notesWith(`${typedHere}\n`) }
   // If somebody else has deleted the notes that this sheet had read, they don't come back: only what is new here is added.
   const isOld = (line: string) => possibleValues(known.notes).every(notes => hasLines((notes ?? '') as string, line))
+  /** The lines of the notes that are new here. */
   const added = typedHere.split('\n').filter(line => !line || !isOld(line))
   const isThere = hasLines(there, added.join('\n').trim())
   return { notes: (isThere ? there : `${added.join('\n')}\n${there}`).trim() }
@@ -106,6 +109,7 @@ const withSuggested = (row: Fields): Fields => ({
 
 /** Merges the lines of a call, part by part. `own`: the lines of this sheet. `known`: the lines that it has read. */
 function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: KnownCall, late: boolean): Fields[] {
+  /** The lines on file, with what was changed here. */
   const merged = onFile.flatMap((there): Fields[] => {
     const [here, was] = [lineOfPart(own, there), lineOfPart(known, there)]
     if (here)
@@ -115,6 +119,7 @@ function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: Kn
     const rest = withSuggested({ ...there, ...mergedFields(emptyFigures, there, was, late) })
     return hasFigures(rest) ? [rest] : []
   })
+  /** The lines that only this sheet has. */
   const added = own.flatMap((here): Fields[] => {
     if (lineOfPart(onFile, here)) return []
     const was = lineOfPart(known, here)
@@ -147,6 +152,7 @@ export function mergedInto(job: VisitJob, onFile: CallState, known: KnownCall, l
   }
 }
 
+/** The saves that a job is made of. Mostly that is only the job itself. */
 const savesOf = (job: VisitJob): VisitJob[] => job.saves ?? [job]
 
 /**
@@ -173,6 +179,7 @@ export function mergedIntoNewer(
   const mergeSaves = (late: boolean, there: CallState): CallState => {
     const saves = savesOf(job).filter(save => isLate(save) === late)
     if (!saves.length) return there
+    /** The chosen saves, merged into one. */
     const whole = saves.reduce((held, save) => mergedInto(save, held, afterSending(held)))
     return mergedInto(whole, there, known, late)
   }
@@ -183,6 +190,7 @@ export function mergedIntoNewer(
 /** A figure that two saves have changed without knowing of each other. */
 export interface Clash {
   part_no: string
+  /** The figure's column, such as `ordered`. */
   of: Figure
   /** The figure as it was sent, and the one that was on file at the time. */
   sent: number | string | null
@@ -203,6 +211,7 @@ export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: s
   const parts = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
   return [...parts].flatMap(part_no =>
     [...clashNames.keys()].flatMap((of): Clash[] => {
+      /** The figure as these lines have it. */
       const figure = (rows: Fields[]) => (lineOfPart(rows, { part_no })?.[of] ?? null) as Clash['sent']
       const [sent, there, known, stands] = [job.rows, met.rows, job.known?.rows ?? [], merged.rows].map(figure)
       if (isSame(sent, there) || isSame(sent, known) || isAsRead(there, known)) return []

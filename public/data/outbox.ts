@@ -46,11 +46,12 @@ export interface VisitLabel {
   lines: number
   visit_id: string
 }
-/** What lists show of a call's held paper. `account`: the store's name. `docs`: how many documents there are. */
+/** What lists show of a call's held paper. `account`: the store's name. */
 export interface DocumentsLabel {
   account: string
   account_id: string
   visit_date: string
+  /** How many documents there are. */
   docs: number
   visit_id: string
 }
@@ -110,6 +111,7 @@ export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =
  */
 export function rnAwaitsInk({ kind, payload, at }: Job): boolean {
   const now = rnTrueNow()
+  /** Whether the work is today's, or that of an evening that has just ended. */
   const isToday = dayOf(at) === dayOf(now) || now - at < 6 * 3_600_000
   if (kind !== 'invoice' || !isToday) return false
   /** Whether the paper was sent without an answer, so that it may be on file. */
@@ -135,8 +137,8 @@ function tellPages(what: 'held' | 'settled' | { discarded?: Job }): void {
 export type Settled = 'settled' | 'newer' | 'gone'
 
 /**
- * Removes or rewrites a job that was sent, but only while the stored one still holds what was sent: a rep may have saved the
- * same call again, or signed its paper, in the meantime. Answers nothing when the device failed.
+ * Removes or rewrites a job that was sent, but only while the stored one still holds what was sent: a rep may have saved the same call again, or
+ * signed its paper, in the meantime. `next`: what stays held in place of the job; null if nothing does. Answers undefined when the device failed.
  */
 async function settleJob(sent: Job, next: (stored: Job) => Job | null): Promise<Settled | undefined> {
   let outcome: Settled | undefined
@@ -165,8 +167,10 @@ async function storeJob(job: Job): Promise<Job | undefined> {
   return taken === undefined ? undefined : job
 }
 
+/** All held work as it is stored, oldest first. */
 const storedJobs = async () => (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? []
 
+/** The work that is held on this device. */
 export const rnOutbox = {
   /** Holds new work on the device. Answers its job; undefined if the device could not store it, so that nothing is held. */
   add<K extends Job['kind']>(

@@ -40,6 +40,7 @@ interface PagedQuery<Row> extends PromiseLike<Answer<Row>> {
 /** The type of the rows that a query answers. */
 type RowOf<Query> = Query extends PromiseLike<{ data: (infer Row)[] | null }> ? Row : never
 
+/** How many rows are read with one request. */
 const pageSize = 1000
 
 /**

@@ -24,8 +24,9 @@ export interface DateShift {
   /** The wrong day: what is dated on it moves to `day`. */
   was: string
   day: string
-  /** By how many milliseconds each timestamp is moved. None is moved past `latest`. */
+  /** By how many milliseconds each timestamp is moved. */
   by: number
+  /** The latest time that a moved timestamp may get: now. */
   latest: number
   /** Whether a time is right already, and stays. */
   isRight?: (moment: number) => boolean

@@ -39,6 +39,7 @@ export interface HeldDocument {
     signature?: string
     signed_on_paper?: boolean
     signed_at: string
+    /** The name of the person who signed. */
     received_by: string | null
   } | null
   payment: (Insert<'rn_payments'> & { id: string }) | null
@@ -48,6 +49,7 @@ export interface HeldDocument {
   submit: {
     status: 'signed'
     delivered_at: string
+    /** The id of the person who handed the goods over. */
     delivered_by: string | null
     doc_date: string
     week_ending?: string | null
@@ -88,6 +90,7 @@ export interface Refused {
 export interface VisitRefused extends Refused {
   saved?: Row<'rn_visits'>
 }
+/** The outcome of a call that was saved. */
 export interface VisitSent {
   ok: true
   /** The call as it is on file now. */
@@ -111,6 +114,7 @@ export interface DocumentsSent {
   ok: true
   /** The first document that now has the lines which were sent; null when none of these documents bills anything any more. */
   firstId: string | null
+  /** What became of all the call's documents. */
   followed?: Followed | null
   /** Money that pays the store's next invoice. */
   waiting?: Row<'rn_waiting_money'>[]
@@ -138,6 +142,7 @@ async function answerOrStop<A extends Answer>(request: PromiseLike<A>, where?: s
   return answer
 }
 
+/** The error that ends a send because the backend has refused it. `where`: the words before the backend's own. */
 const refusal = ({ error, status }: Answer, where = '') =>
   stoppedWith({ ok: false, where, error: error?.message ?? '', status })
 
@@ -155,6 +160,7 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
  * The database's answer to the save of a call. `newer`: the lines on file, if somebody else has saved the call since. Then this save wrote nothing.
  */
 interface CallSaved {
+  /** The call as it is on file now. */
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
   /**
@@ -166,6 +172,7 @@ interface CallSaved {
   shelf?: { id: string; part_no: string }[]
   /** Which change of the shelf was refused. The call itself is saved. */
   unshelved?: { of: 'levels' | 'joining'; why: string }
+  /** What became of the call's existing paper; null where there is none. */
   followed?: Followed | null
   /** What became of the paper that was raised with the save. */
   with?: Raised
@@ -175,6 +182,7 @@ interface CallMerged extends CallSaved {
   rows: VisitJob['rows']
   /** Whether somebody else had saved the call, too, and both saves were merged. */
   merged: boolean
+  /** The figures that both saves have changed. */
   clashes: Clash[]
 }
 
@@ -346,6 +354,7 @@ export async function sendDocuments(
 interface Landed {
   /** For each document that was sent, the one that now bills its goods: the document itself, or one that somebody else had raised before. */
   docs?: { id: string }[]
+  /** What became of all the call's documents. */
   followed?: Followed | null
   waiting?: Row<'rn_waiting_money'>[]
   /** Documents whose signature was on file already, after an earlier try without an answer, and was cleared there since. It isn't put back. */

@@ -6,6 +6,7 @@ interface Doubt {
   oneOf: unknown[]
 }
 
+/** The fields of a row, by column. */
 type Fields = Record<string, unknown>
 
 const isFields = (value: unknown): value is Fields =>
@@ -29,6 +30,7 @@ export const inDoubt = <T>(known: T, sent: T): T => doubted(known, sent) as T
 function doubted(known: unknown, sent: unknown): unknown {
   if (isSame(known, sent)) return known
   if (isList(known) && isList(sent)) {
+    /** The rows that were taken off on the form. */
     const gone = known.filter(({ id }) => !sent.some(row => row.id === id))
     return [...sent.map(row => doubted(known.find(({ id }) => id === row.id) ?? { id: row.id }, row)), ...gone]
   }
@@ -89,8 +91,9 @@ interface FieldState {
   sent: unknown[]
 }
 
-/** What is known of each row's fields since a form was filled with them. The field `THERE` tells whether there is such a row. */
+/** What is known of each row's fields since a form was filled with them, by the row's key (`rowKey`) and the field's name. */
 const fieldStates = new Map<string, Map<string, FieldState>>()
+/** The name of the field in `fieldStates` that tells whether there is such a row. */
 const THERE = ''
 /** Under which key `fieldStates` has a row. In this file, such a key is called `place`. */
 const rowKey = (table: string, key: object) => `${table} ${JSON.stringify(key, Object.keys(key).sort())}`
@@ -112,6 +115,7 @@ interface Box extends FieldState {
 /** Compares a box with what is known of its field. A box that still reads as it was filled is no change: it means whatever is on file. */
 function boxOf(place: string, field: string, known: unknown, reads: unknown): Box {
   const [filled = null, ...sent] = possibleValues(known)
+  /** What was known of the field before. */
   const before = fieldStates.get(place)?.get(field)
   /** What is known of the field. If the form was filled with another value since, only that value counts. */
   const state = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
@@ -125,7 +129,9 @@ function boxOf(place: string, field: string, known: unknown, reads: unknown): Bo
 
 /** States in which these fields may be on file. Each possible value of a field is in at least one of them. */
 function statesOf(fields: [string, FieldState][]): Fields[] {
+  /** Each field with all the values that it may have on file. */
   const all = fields.map(([field, { stands, sent }]) => [field, [stands, ...sent]] as const)
+  /** How many possible values the least certain field has. */
   const most = Math.max(0, ...all.map(([, values]) => values.length))
   return Array.from({ length: most }, (_, i) =>
     Object.fromEntries(all.map(([field, values]) => [field, values[i < values.length ? i : 0] ?? null])),
@@ -134,6 +140,7 @@ function statesOf(fields: [string, FieldState][]): Fields[] {
 
 /** A row as the database's function `rn_rows_save` takes it. */
 interface SentRow {
+  /** The columns that find the row on file. */
   key: Fields
   /** Undefined when the row is taken off. */
   changes: Fields | undefined
@@ -171,6 +178,7 @@ function rowToSend<Name extends keyof Tables>(
   const before = fieldStates.get(place)
   /** Whether the row exists is treated as one more field, whose box is ticked until the row is taken off. */
   const there = boxOf(place, THERE, known !== null, !!now)
+  /** The form's fields. For a row that was taken off, these are the ones that the form knew of it. */
   const fields = typedFields ?? knownFields ?? Object.fromEntries(before ?? [])
   /** The fields to write. For a row that is taken off, these are all that the form has shown. */
   const boxes = Object.keys(fields)
@@ -215,6 +223,7 @@ function remember({ place, row, boxes }: RowToSend, answer: { status?: number })
 
 /** A field that somebody else has changed since the form has read it. */
 interface OthersChange {
+  /** The columns that find the row on file. */
   key: Fields
   /** Empty when the row is gone. */
   field: string
@@ -266,6 +275,7 @@ function noteOthers(
   return `This has changed since you opened it: ${fields.join(', ')}. ${advice}`
 }
 
+/** The outcome of a save. */
 interface Saved<Name extends keyof Tables> {
   /** The rows that were written, as they are on file now. */
   data: Row<Name>[] | null
@@ -337,6 +347,7 @@ export async function amendRow<Name extends keyof Tables>(
     .update(changes as Partial<Insert<'accounts'>>)
     .match(row.key)
   for (const field of Object.keys(seen[0] ?? {})) {
+    /** The values that the field may have on file, each as a condition of the request. */
     const stood = seen.map(one =>
       isBlank(one[field]) ? `${field}.is.null` : `${field}.eq.${JSON.stringify(textOf(one[field]))}`,
     )
@@ -352,6 +363,7 @@ export async function amendRow<Name extends keyof Tables>(
   if (!stands) return answerNow
   /** The changed fields that aren't on file as they were sent. */
   const differing = Object.keys(row.now!).filter(field => field in changes && !isAlike(stands[field], changes[field]))
+  /** The fields that somebody else has changed. */
   const others = differing
     .filter(field => !seen.some(one => isAlike(one[field], stands[field])))
     .map(field => ({ key: row.key, field, stands: stands[field] }))

@@ -34,7 +34,9 @@ export type CallPaper = Pick<
 
 /** A line of a document for which the van has too little. */
 export interface ShortLine {
+  /** The id of the document's line. */
   id: string
+  /** The part number. */
   part: string
   /** How many units the van lacks. */
   by: number
@@ -89,6 +91,7 @@ export interface Signature {
   docs: {
     id: string
     mark?: string
+    /** The number of the store's purchase order. */
     customer_po?: string | null
     /** The purchase orders that earlier tries have sent without an answer. */
     unheard?: (string | null)[]
@@ -100,7 +103,9 @@ export interface Signature {
     signature?: string | null
     signed_on_paper?: boolean
     signed_at: string
+    /** The name of the person who signed. */
     received_by: string | null
+    /** The way to pay that the store chose as it signed; null if it chose none. */
     paid_by?: string | null
   } | null
   /** A payment for each invoice that is signed for. Its amount is null if the store has handed over nothing. */
@@ -109,6 +114,7 @@ export interface Signature {
     invoice_id: string
     method?: string
     amount: number | null
+    /** The number of the check, for instance. */
     reference?: string | null
     received_on?: string
     week_ending?: string | null
@@ -116,6 +122,7 @@ export interface Signature {
   /** The handover of the goods. */
   submit?: {
     delivered_at: string
+    /** The id of the person who handed the goods over. */
     delivered_by: string | null
     doc_date: string
     week_ending?: string | null

@@ -61,13 +61,14 @@ const line = {
   unrenewed: 0,
 }
 
+/** Whether nothing answers, not even late. */
 const isDead = (): boolean => RN_DATA.wasOffline && !line.isSlow
 
 function noteAnswer(): void {
   line.heardAt = Date.now()
 }
 
-/** Reads that wait for an answer. */
+/** For each read that waits for an answer, what cuts it off. */
 const rnInflight = new Set<AbortController>()
 /** Functions that end a wait for a fresh login, when there is none to be had. */
 const rnLoginWaits = new Set<() => void>()
@@ -105,7 +106,7 @@ export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
 
 /** What a page tells when it gets no answer. */
 export interface OfflineDetail {
-  /** What was asked for. */
+  /** The table or function that was asked for, or what went wrong, in words. */
   what: string
   /** Whether the screen can be filled all the same. */
   served: boolean
@@ -147,6 +148,7 @@ interface FailedRead {
   ask: () => Promise<number>
 }
 
+/** The address without its query: it names the table. */
 const pathOf = (address: string) => address.split('?')[0]!
 
 /**
@@ -154,6 +156,7 @@ const pathOf = (address: string) => address.split('?')[0]!
  * be answered all the time, and pages would read again without a pause.
  */
 const failedReads = new Map<string, FailedRead>()
+/** Runs until the failed reads are tried again. */
 let retryTimer: number | null = null
 /** How long until the failed reads are tried again. It grows each time, because some fail for good. */
 let retryDelay = RN_AGAIN_MS
@@ -211,7 +214,7 @@ const isServerOut = (status: number) => [502, 503, 504, 540, 544].includes(statu
 const isFromBackend = ({ status, headers, ok }: Response) =>
   !isServerOut(status) && (headers.get('content-type')?.includes('json') ?? ok)
 
-/** Requests that wait until anything answers. */
+/** For each request that waits until anything answers, the function that lets it go. */
 const heldRequests = new Set<() => void>()
 
 /** Sets `line.unheard`, also for the pages that follow in this tab. */
@@ -357,6 +360,7 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
  */
 async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<Response> {
   const limit = line.isSlow ? RN_LONGEST_MS : RN_AUTH_MS
+  /** Until when a failure may be kept back. */
   const end = Date.now() + limit
   try {
     const response = await fetchWithin(limit, input, init)

@@ -2,12 +2,14 @@
 import { device, parsed } from '../theme/index.ts'
 import type { Client } from './types.ts'
 
-/** One of a store's people. `retired_at`: since when they no longer work there, or null. */
+/** One of a store's people. */
 export interface Signer {
   name: string | null
   /** What the person works as: `parts` for the parts department. */
   kind: string | null
+  /** Since when the person no longer works there, or null. */
   retired_at: string | null
+  /** The person's place in the store's list. */
   sort: number | null
 }
 
@@ -22,6 +24,7 @@ export const rnCleanName = (name: string | null | undefined): string =>
     .trim()
     .replace(/\s+/g, ' ')
 
+/** The key under which the device keeps the names of a store's parts people. */
 export const rnSignersKey = (accountId: string): string => `rn.signers.${accountId}`
 
 /** The names of those who work in the store's parts department, each only once. */

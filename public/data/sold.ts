@@ -31,6 +31,7 @@ export const rnSoldWith = ({ payload: { docs = [] } }: HeldDocuments): Sold[] =>
 /** The goods by the id of the job that they were sent with. So they count once, even if the job is sent twice. */
 const byJob = () => parsed<Record<string, Sold[]>>(device.read(key)) ?? {}
 
+/** The goods that have left vans since their stock was last read. The device keeps this list. */
 export const rnSoldSince = {
   all: (): Sold[] => Object.values(byJob()).flat(),
   sent(job: Job): void {

@@ -1,6 +1,7 @@
 // The database says that a figure is too large, but not which one. This finds the first figure in the request that is too large for any box.
 const largestFigure = 999_999_999
 
+/** A figure that is too large, the name of its field, and the part number of its line. */
 type Found = [box: string, figure: number, part?: string]
 
 /** Searches all that was sent, however deep it lies. `part`: the part number of the line in which the figure stands. */

@@ -1,10 +1,13 @@
 // Calls whose paper was sent and got no answer. The paper may be on file, so it isn't made again until the call's paper has been read.
 import { device, parsed } from '../theme/index.ts'
 
+/** Under this key the device keeps the ids of the calls whose paper got no answer. */
 const key = 'rn.unheardPaper'
 const unansweredCalls = () => parsed<string[]>(device.read(key)) ?? []
+/** The ids of all calls whose paper got no answer, except for this call. */
 const others = (visit: string) => unansweredCalls().filter(one => one !== visit)
 
+/** The calls whose paper was sent and got no answer. */
 export const rnUnansweredPaper = {
   has: (visit: string): boolean => unansweredCalls().includes(visit),
   note: (visit: string) => device.write(key, JSON.stringify([...others(visit), visit])),

@@ -16,6 +16,7 @@ export function comeIn({ role, territory_id }: Partial<Profile>): void {
 
   // The guides that this person may read, by their keys in `GUIDES`.
   const keys = guidesFor(role)
+  // The key of the guide for the person's own role.
   const own = ownGuide(role)
   if (!own) return draw($('sections'), html`<p class="card">There is no guide for this login's role yet.</p>`)
   page.ROLE = keys.find(key => key === rnParam('g')) ?? own

@@ -4,8 +4,9 @@ import type { Markup } from '../theme/index.ts'
 export interface Section {
   /** The section's anchor in the address, and the key of its tick. */
   id: string
-  /** The name of the section's picture under `help/`, and the words below the picture. */
+  /** The file name of the section's picture, without `.jpg`. */
   img?: string
+  /** The words below the picture. */
   cap?: string
   /** The heading. */
   h: string

@@ -40,6 +40,7 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
   if (!page.SOLD.isRead) void loadSales(session.user.id)
 }
 
+/** Shows the report, or says why there is none. `hasHistory`: whether the distributor has any history. */
 async function openReport(me: Partial<Profile>, hasHistory: boolean): Promise<void> {
   const isFound = page.YEARS.length > 0 && choose()
   if (!isFound && !page.LIVE.isRead) {

@@ -16,6 +16,7 @@ import {
 import type { Target } from './target.ts'
 
 type AnyRow = PurchaseRow | SalesRow
+/** Tells which rows count in a sum. */
 type Filter = (row: AnyRow) => boolean
 
 /** One dealer, territory or product with its figures, shown as a row of a ranked table, a bar or a slice. */
@@ -211,6 +212,7 @@ export const soFar = (months: readonly number[], upto: number): number => sumTo(
 
 const noFigures: readonly number[] = noMonths()
 
+/** Adds up the months of each dealer and year, for `byDealer`. */
 function sumByDealer(): NonNullable<typeof byDealer> {
   const sums = { purchases: new Map(), revenue: new Map(), visits: new Map() } as NonNullable<typeof byDealer>
   /** The twelve months of a row's dealer and year, to be added to. */

@@ -20,6 +20,7 @@ export function pct(now: number, before: number): number | null {
   return Math.abs(change) < 1 ? Math.round(change * 10) / 10 : Math.round(change)
 }
 
+/** A change in percent, green or red; a dash for null. */
 export function pctCell(change: number | null): Markup {
   if (change === null) return html`<span class="muted">—</span>`
   // Adding 0 turns -0 into 0.

@@ -5,6 +5,7 @@ import { whenChanged } from './changed.ts'
 import { loadLive } from './load.ts'
 import { page } from './state.ts'
 
+/** Says which figures are from the old runsheets, and which from this system's own documents. */
 function sourceWords(): Markup {
   const { documents, error, isRead } = page.LIVE
   if (error && !isRead)

@@ -33,6 +33,7 @@ export function mergeLive(stores: LiveStore[]): void {
     if (account_id && !byAccount.has(account_id)) byAccount.set(account_id, dealer)
     if (territory_id && terr && !codes.has(territory_id)) codes.set(territory_id, terr)
   }
+  /** What most dealers of a territory are, by the territory's id. */
   const segments = segmentsOf(page.DEALERS.values())
 
   function dealerOf([territory_id, account_id, account_name, , segment]: LiveStore): Dealer {

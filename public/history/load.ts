@@ -59,6 +59,7 @@ export const loadLive = newest(readLive, async (answer, withTest) => {
   return isRead
 })
 
+/** The answer to a request for all corrected prices. */
 interface Corrections {
   /** Null if they could not be read, and the device has no copy either. */
   data: Correction[] | null

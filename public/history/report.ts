@@ -6,6 +6,7 @@ export interface Report {
   year: number
   /** How many months from January on are compared with those of the year before. */
   upto: number
+  /** What the chosen figure is called. */
   label: 'Purchases' | 'Revenue'
   /** The chosen figure of all that the report covers, month by month: in `year` (`cur`), and in the two years before it. */
   cur: number[]

@@ -34,6 +34,7 @@ export const figure = (value: unknown): number => Number(value) || 0
 export const figureOrNone = (value: unknown): number | null =>
   value === null || value === undefined ? null : Number(value)
 
+/** The key of a dealer: its territory's code and its name, both as the old runsheets have them. */
 export const dealerKey = (code: string | null, name: string): string => `${code ?? ''}|${name}`
 
 /** The territory's code and the name that a dealer has on the old runsheets. */
@@ -133,4 +134,5 @@ export function applyCorrections(sales: SalesRow[], corrections: Map<string, Cor
   }
 }
 
+/** Whether a dealer is a dealership or independent. If that is not known, it counts as a dealership. */
 export const segmentOf = (dealer: Pick<Dealer, 'segment'> | undefined): Segment => dealer?.segment ?? 'dealership'

@@ -7,6 +7,7 @@ import { isSegment, sumTo } from './figures.ts'
 import { segmentOf } from './rows.ts'
 import { chosen, page, type Dealer, type Segment } from './state.ts'
 
+/** Where the device keeps the last choice. */
 const segmentKey = 'rn.histSeg'
 
 /**

@@ -35,7 +35,7 @@ export interface SalesRow extends YearRow {
   product_name: string | null
   /** The months as the old runsheet has them, before a price was corrected. */
   monthly: number[]
-  /** The sum of the year as the old runsheet has it. */
+  /** The sum of the year in dollars, as the old runsheet has it. */
   total: number
   /** What the dealer charged for one service, as the old runsheet has it; null if the runsheet doesn't say how many services there were. */
   price: number | null
@@ -44,6 +44,7 @@ export interface SalesRow extends YearRow {
   unit_cost: number | null
 }
 
+/** A store in the sales of earlier years, which may be no account here. */
 export interface Dealer {
   /** The territory's code, a "|", and the name as the old runsheets spell it. */
   key: string

@@ -17,6 +17,7 @@ export function clearView(): void {
 
 /** Chooses the view by the person's role and the address. Answers whether there is anything for them to see. */
 export async function settleView(me: Partial<Profile>): Promise<boolean> {
+  /** The account that the address names. People of a store choose by another parameter. */
   const account = isOfStore(me.role) ? null : rnParam('a')
   if (account) {
     const { data, error, status } = await client.from('accounts').select('id, name').eq('id', account).maybeSingle()
@@ -51,6 +52,7 @@ export const say = (words: Markup | string): void => draw($('body'), html`<p cla
 
 export const storeName = (): string => page.STORES.find(({ id }) => id === page.STORE)?.name ?? ''
 
+/** The sentence below the title, by view. */
 const subtitles = {
   report:
     'What each dealer bought from V&O on every call, off the old runsheets and invoices, with what the dealer reported selling beside it as a guide.',

@@ -81,8 +81,11 @@ export function forecast(
   prices: InForce[],
 ): PricePlan {
   const plan: PricePlan = { changed: 0, brandNew: 0, unchanged: 0, ended: [], unpaid: [] }
+  /** The ids of the price lists, by name. */
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))
+  /** The ids of the products, by part number and by short number. */
   const productIds = bySpelling(products)
+  /** Finds the price in force of a product on a list. */
   const inForce = inForceBy(prices)
   for (const [name, members] of parsed.lists) {
     for (const [part, member] of members) {

@@ -27,11 +27,13 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const undo = rnParam('undo')
   const mayUndo = !!undo && rnUndoTake(undo)
   const territoryId = rnParam('t') ?? territory_id
+  /** The reading of the letterhead, which has to end before a document is drawn. */
   const letterhead = distributor_id && loadLetterhead(distributor_id)
   // The list is requested before it is known whether the address names a real territory.
   if (territoryId) listRead.begin(territoryId)
   /** Whether the territory is another rep's, so that this login can't see its documents. */
   const isBarred = territoryId ? isOthersTerritory(territoryId, me) : false
+  /** The id of the document that the address names; null if the list is to show. */
   const documentId = rnParam('i')
   if (documentId) paperRead.begin(documentId)
   page.TERR = await settleTerritory(me, territoryId, {

@@ -5,6 +5,7 @@ import { changed, page } from './state.ts'
 
 /** Reads the letterhead and the distributor's rules. What can't be read stays as it was, and is read again when the signal is back. */
 export const loadLetterhead = newest(readLetterhead, async ({ dist, error }) => {
+  /** Whether the letterhead was read before. */
   const isKnown = page.DIST.isUnread === false
   page.DIST = { ...page.DIST, ...dist, isUnread: !!error && !isKnown }
   rnSetWeekEnd(page.DIST.week_ends_on, error)

@@ -38,6 +38,7 @@ export type ListRow = Pick<
 const visitPage = (address: string | null) => (/^visit\.html(\?[^#]*)?$/.test(address ?? '') ? address : null)
 
 export const page = {
+  /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
   /** The territory whose documents are listed. */
   TERR: null as { id: string; name: string } | null,

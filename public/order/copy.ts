@@ -5,6 +5,7 @@ import { $, counted } from '../theme/index.ts'
 import { ordered, orderRows } from './lines.ts'
 import { page } from './state.ts'
 
+/** Copies all lines that order something. */
 async function copy(): Promise<void> {
   const lines = page.LINES.filter(line => ordered(line) > 0)
   try {

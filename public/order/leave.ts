@@ -9,6 +9,7 @@ export const typedLines = (): string =>
 
 /** The typed quantities of the order that was placed last. */
 let placedLines = typedLines()
+/** Notes that an order was placed. `typed`: its `typedLines`. */
 export const notePlaced = (typed: string): void => {
   placedLines = typed
 }

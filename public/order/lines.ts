@@ -3,26 +3,28 @@
 import { RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy, toThousandth, type ClipboardCell } from '../session/index.ts'
 import type { Week } from './weeks.ts'
 
-/** What a territory needs of a part up to some day, for open orders (`committed`) and for the calls ahead (`forecast`), and what its van has. */
+/** What a territory needs of a part up to some day. */
 export interface Demand {
   part_no: string
   description: string | null
+  /** Units for open orders. */
   committed: number
+  /** Units that the planned calls will probably order. */
   forecast: number
+  /** Units on the territory's van. */
   on_hand: number
+  /** The units in a case; null where that isn't known. */
   case_qty: number | null
 }
 
-/**
- * A part that no van carries, ordered for one store. `status`: `requested` until it is approved, `fulfilled` once the warehouse has set the goods
- * aside.
- */
+/** A part that no van carries, ordered for one store. */
 export interface SpecialOrder {
   id: string
   product_id: string | null
   part_no: string
   description: string | null
   qty: number
+  /** `requested` until it is approved, then `approved`, and `fulfilled` once the warehouse has set the goods aside. */
   status: string
   account_name: string | null
   needed_by: string | null
@@ -47,15 +49,17 @@ export interface OrderLine {
    * nothing to `wk`, so `wk` may add up to more than this.
    */
   horizon: number
-  /** The units of approved special orders. `specials` also has those that wait for approval and those that have arrived. */
+  /** The units of approved special orders. */
   special: number
   /** The units in the warehouse that are set aside for special orders, until a load takes them. */
   aside: number
+  /** All special orders of the part, also those that wait for approval and those that have arrived. */
   specials: SpecialOrder[]
   /** The units in the warehouse; null where nobody has ever counted them. */
   wh: number | null
-  /** How many units have to be bought; in `suggested`, rounded up to whole cases. */
+  /** How many units have to be bought. */
   need: number
+  /** The same as `need`, rounded up to whole cases. */
   suggested: number
   /** Somebody has typed the quantity. */
   own: boolean

@@ -69,6 +69,7 @@ async function wasPlacedBefore(): Promise<boolean> {
   return true
 }
 
+/** Asks whether to place the order, and places it. */
 async function place(): Promise<void> {
   if (await wasPlacedBefore()) return
   // The lines are read before the question is asked. They may change while it is open, and the order has to be the one that the question names.

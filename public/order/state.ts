@@ -5,6 +5,7 @@ import type { OrderLine, SpecialOrder } from './lines.ts'
 import { weeks } from './weeks.ts'
 
 export const page = {
+  /** The person who is signed in. */
   ME: null as Partial<Profile> | null,
   /** All territories that the order is for. */
   TERRS: [] as { id: string; name: string }[],
@@ -23,6 +24,7 @@ export const page = {
   isShelfUnread: false,
   /** Whether everything that the lines are computed from could be read; null before the first reading. */
   isWhole: null as boolean | null,
+  /** The order is being sent, so it can't be placed a second time. */
   isPlacing: false,
   /** The ids of the stock orders that are known to be on their way; null before they could be read. */
   WAITING: null as string[] | null,

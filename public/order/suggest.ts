@@ -66,6 +66,7 @@ type ReadNeeds = Awaited<ReturnType<typeof readNeeds>>
 
 /** Says what could not be read, in words that follow the message on the new lines. */
 function failures({ territories, specialsError, shelfError }: ReadNeeds): string {
+  // Territories whose need could not be read.
   const unasked = territories.filter(({ error }) => error)
   return [
     unasked.length > 0 && ` Could not ask ${unasked.map(({ name }) => name).join(', ')}: ${unasked[0]!.error!.message}`,
@@ -76,6 +77,7 @@ function failures({ territories, specialsError, shelfError }: ReadNeeds): string
     .join('')
 }
 
+/** Says what the new suggestion covers, and which special orders it leaves out. */
 function suggestionWords({ stop, nextWeeks, territories, specials }: ReadNeeds): string {
   const approved = specials.filter(({ status }) => status === 'approved').length
   const waiting = specials.filter(({ status }) => status === 'requested').length
@@ -89,6 +91,7 @@ function suggestionWords({ stop, nextWeeks, territories, specials }: ReadNeeds):
   return `${words} ${waiting} ${is} still waiting for approval and ${waiting === 1 ? 'is' : 'are'} not in these figures — ${approve} and ${joins} the next Suggest.`
 }
 
+/** Reads all needs, computes the order anew and draws it. */
 const readAndDraw = newest(readNeeds, answer => {
   const { stop, nextWeeks, territories, specials, shelf, shelfError } = answer
   const unread = failures(answer)

@@ -25,12 +25,14 @@ function descriptionCell({ key, description, oem, terr, specials }: OrderLine): 
     <ul class="reason"${!isOpen && html` hidden`}>${[...terr].map(([where, qty]) => html`<li>${where} <b>${unitsText(qty)}</b></li>`)}${specials.map(specialRow)}</ul></td>`
 }
 
+/** What the warehouse holds of the part, or why nobody knows. */
 function warehouseCell({ wh }: OrderLine): Markup {
   if (wh !== null) return html`<td class="n shelf">${tidy(wh)}</td>`
   const why = page.WH ? 'Never counted at the warehouse, so nobody knows.' : 'No warehouse stock location is set up.'
   return html`<td class="n shelf"><span title="${page.isShelfUnread ? 'Could not read what the warehouse holds.' : why}">—</span></td>`
 }
 
+/** How many cases are ordered, with buttons for whole ones. */
 function caseCell({ cq, order }: OrderLine): Markup {
   if (!cq) return html`<span class="note">case size unknown</span>`
   const qty = ordered({ order })

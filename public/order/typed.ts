@@ -6,6 +6,7 @@ import { page } from './state.ts'
 import { noteTakenOff } from './suggest.ts'
 import { OPENWHY, paintLine, render, rowOf } from './table.ts'
 
+/** The order line in whose row something was typed or pressed. */
 const lineAt = (target: EventTarget | null): OrderLine | undefined => {
   const key = (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
   return page.LINES.find(line => line.key === key)
@@ -24,6 +25,7 @@ function onDone(box: HTMLInputElement): void {
   if (line && !ordered(line)) takeOff(line)
 }
 
+/** Sets a line's quantity. From now on it stays when the order is computed again. */
 function takeTyped(line: OrderLine, order: string): void {
   assign(line, { order, own: true })
   paintLine(line)

@@ -2,12 +2,15 @@
 // the same stock would be taken off three times.
 import { daysFrom, rnAddDays, rnNextWeekEnd, rnToday } from '../session/index.ts'
 
+/** The time from today to the end of one of the three weeks. */
 export interface Week {
   /** Today, for each of the weeks. */
   from: string
   /** How many days lie between `from` and `end`, both included. */
   days: number
+  /** The last day of the week. */
   end: string
+  /** For instance "Wk 09/23". */
   label: string
 }
 

@@ -24,6 +24,7 @@ const trailing = (trail: number, at: number) => Math.max(at - EDGE, Math.min(at 
 
 /** Pixels to scroll in `ms` milliseconds: more, the nearer the edge is. None until the pointer has moved toward it, since a drag may begin there. */
 function scrollStep(at: number, trail: number, low: number, high: number, ms: number): number {
+  // How far the pointer is inside the zone at an edge, in pixels: below 0 at the left or upper edge.
   const depth = at < trail - 10 ? Math.min(0, at - low - EDGE) : at > trail + 10 ? Math.max(0, at - high + EDGE) : 0
   return (Math.max(-EDGE, Math.min(EDGE, depth)) * ms) / 64
 }
@@ -51,6 +52,7 @@ export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }
   // All that may scroll during the drag.
   const hosts = [...scrollers, document.scrollingElement!]
   let at = { x: start.clientX, y: start.clientY }
+  // A point that follows the pointer at a distance, and so tells which way the pointer moves.
   let trail = at
   let hasMoved = false
   let lastFrame = performance.now()

@@ -34,6 +34,7 @@ export function fill(form: string, values: Record<string, Value>, whenFilled?: (
  * filling waits until they leave it.
  */
 export function fillTogether(form: string, values: Record<string, Value>, whenFilled = () => {}): void {
+  // `place`: the key of the control in `lastValues`. `before`: what it held when it was last filled or saved.
   const boxes = Object.entries(values).map(([name, value]) => {
     const place = `${form} ${name}`
     return { box: control(form, name), value, place, before: lastValues.get(place) }
@@ -110,6 +111,7 @@ export async function saveForm<Name extends keyof Tables>(
   form: string,
   { table, key, typed, columnsOf, known, needsNoRow }: FormSave<Name>,
 ): Promise<string | null> {
+  // What the controls held when the form was last filled or saved.
   const filled = Object.fromEntries(
     Object.entries(filledWith(form, Object.keys(typed))).map(([name, value]) => [
       name,

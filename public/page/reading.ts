@@ -23,6 +23,7 @@ export function newest<Given extends unknown[], Read>(
   // What was asked for when a read failed: it is read again once there is signal.
   let toRepeat: Given | null = null
   let timesOutdated = 0
+  // How often the signal has come back.
   let timesOnline = 0
 
   async function go(number: number, given: Given): Promise<void> {

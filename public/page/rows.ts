@@ -31,6 +31,7 @@ export function longList<T extends { id: string }>(
 ): LongList<T> {
   let list: T[] = []
   let markupOf: (row: T) => Markup
+  /** The height of each row, in pixels; undefined until the row was drawn. */
   let heights: (number | undefined)[] = []
   let averageHeight = 44
   /** Which rows are in the page, by their numbers: from `first` up to the one before `last`. */
@@ -83,6 +84,7 @@ export function longList<T extends { id: string }>(
     if (!document.getElementById(table)) return
     // While the list is hidden its rows have no height, so nothing tells which ones are near.
     if (!gap(0).getClientRects().length) return sizeGaps()
+    // How far down the list the window begins, in pixels.
     const y = -listTop()
     const rowsNear = (distance: number) => rowsWithin(y - distance, y + innerHeight + distance)
     const [from, to] = rowsNear(spare)

@@ -59,6 +59,7 @@ export async function maySignUnpriced(papers: PricedPaper[], way = '', where = '
 export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'): SignBox {
   const part = <E extends HTMLElement>(selector: string) => root.querySelector<E>(selector)!
   const pad = rnSignPad(part<HTMLCanvasElement>('.signpad'))
+  // `people`: the element that offers the names of the store's people.
   const [signerBox, people, message] = [
     part<HTMLInputElement>('[name=signer-search]'),
     part('[data-signers]'),

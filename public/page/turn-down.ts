@@ -21,8 +21,8 @@ export interface TurnDown {
 }
 
 /**
- * Asks why, and requests that the orders be closed. `first`: words for what else happens at once. Null if the person went back, or if the request
- * failed, which they have been told.
+ * Asks why, and requests that the orders be closed. `first`: words for what else happens at once. `offline`: what to do if there is no signal. Null
+ * if the person went back, or if the request failed, which they have been told.
  */
 export async function turnDown(
   { ids, part_no, qty, account_id, distributor_id }: Unwanted,

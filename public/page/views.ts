@@ -16,6 +16,7 @@ export const waitBriefly = (reads: Promise<unknown>): Promise<unknown> =>
   Promise.race([reads.catch(() => {}), new Promise(done => setTimeout(done, 1500))])
 
 export function views<View extends string>(): Views<View> {
+  // How often somebody has asked for a view, or gone to another one.
   let timesAsked = 0
   const showing = () => document.querySelector('.view.on')?.id.slice('v-'.length) as View | undefined
   const staying = () => {

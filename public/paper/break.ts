@@ -58,6 +58,7 @@ export function breakSheets(paper: HTMLElement, room = height): void {
     // Set before anything is measured, because the line "Sheet: 1 of 2" takes room as well.
     dataset.sheets = '1 of 2'
     fixColumns(table)
+    /** How many sheets the document takes so far. */
     let count = 1
     /**
      * Calls `goOn`, which begins a new sheet, for each of `parts` that doesn't fit on the sheet before. The part `end` and all that follows, down to

@@ -3,6 +3,7 @@
 import type { PayMethod } from '../session/index.ts'
 
 type Text = string | null | undefined
+/** A number, which the database may answer as text. */
 type Figure = number | string | null | undefined
 
 /** A document as it prints, without its lines. */
@@ -16,6 +17,7 @@ export interface PaperDocument {
   delivered_at?: Text
   delivered_by_name?: Text
   voided_at?: Text
+  /** The store's account number. */
   customer_no?: Text
   /** The store's own number for its order. */
   customer_po?: Text
@@ -36,8 +38,11 @@ export interface PaperDocument {
   notes?: Text
   /** An image as a data URL. */
   signature?: Text
+  /** Whether the store has signed a printed sheet, and not on the screen. */
   signed_on_paper?: boolean | null
+  /** The name of the person who took the goods. */
   received_by?: Text
+  /** Who signed for machines, and in which position. */
   signed_name?: Text
   signed_title?: Text
   signed_at?: Text
@@ -50,12 +55,15 @@ export interface PaperDocument {
   pay_method?: PayMethod
 }
 
+/** A payment for the document. */
 export interface PaperPayment {
   method: string
   amount: Figure
+  /** The number of a check, for instance. */
   reference?: Text
 }
 
+/** A line of a document: goods or, on papers about machines, one machine. */
 export interface PaperLine {
   part_no?: Text
   description?: Text
@@ -75,6 +83,7 @@ export interface PaperLine {
   placed_on?: Text
   condition?: Text
   fittings_complete?: boolean | null
+  /** Which fittings a machine came back without, in words. */
   fittings_missing?: Text
 }
 

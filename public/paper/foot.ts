@@ -7,11 +7,14 @@ import { figure, rnpMoney, rnpPayWord } from './words.ts'
 const row = (label: string, amount: number) =>
   html`<tr><td class="lbl">${label}:</td><td class="num">${rnpMoney(amount)}</td></tr>`
 
+/** The words beside the totals before tax and after it. */
 const totalLabels = { invoice: ['Net Invoice', 'Invoice Total'], credit: ['Net Credit', 'Credit Total'] } as const
 
+/** The totals of a document; false where no prices are printed. */
 export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPriced, sign }: SheetKind): Markup | false {
   // A machine that comes back is not billed.
   if (!isPriced || name === 'return') return false
+  /** The sum of all lines, before tax. */
   const net = lines.reduce((sum, { amount }) => sum + figure(amount), 0) * sign
   return html`<table class="foot"><tbody>${
     name === 'invoice' || name === 'credit' ? billTotals(inv, net, name) : row('Total value of equipment', net)
@@ -20,6 +23,7 @@ export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPric
 
 function billTotals(inv: PaperDocument, net: number, name: keyof typeof totalLabels): Markup {
   const tax = figure(inv.tax_amount)
+  /** The words beside the total before tax, and beside the one after it. */
   const [before, after] = totalLabels[name]
   return html`${row(before, net)}${row('Sales Tax', tax)}${row(after, net + tax)}${name === 'invoice' && rnpPaidRows(inv, net + tax)}`
 }

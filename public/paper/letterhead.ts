@@ -3,6 +3,7 @@ import { html, type Markup } from '../theme/index.ts'
 
 type Text = string | null | undefined
 
+/** What the distributor has set for the top of its papers, and who signs for it. */
 export interface Letterhead {
   name?: Text
   /** The letterhead could not be read. */
@@ -37,11 +38,13 @@ const inLines = (lines: Text[]): Markup[] => lines.filter(Boolean).map(line => h
 /** What stands at the top of a sheet. `parties`: the blocks with names and addresses. */
 export interface Head {
   title: string
+  /** The line with the distributor's number with the manufacturer. */
   supplier?: Markup | false
   fields: [label: string, value: unknown][]
   parties: Markup[]
 }
 
+/** The class of a printed sheet. Pages that use the class `sheet` for something else have another one. */
 export const sheetClass = (): string => (window.RN_PAPER_SCOPED ? 'rnsheet' : 'sheet')
 
 /** A whole sheet: the letterhead and the fields at its top, then `content`. */
@@ -66,6 +69,7 @@ export function party(heading: string, lines: Text[]): Markup {
   return html`<div><b>${heading}:</b>${shown.length ? shown : gap('[not recorded]')}</div>`
 }
 
+/** The distributor's name as it stands on papers. */
 export const legalName = ({ legal_name, name }: Letterhead): Text => legal_name || name
 
 const logo = ({ logo_data }: Letterhead) => html`<img class="logo" src="${logo_data}" alt="">`

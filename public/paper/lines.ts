@@ -5,6 +5,7 @@ import type { SheetKind } from './sheet-kinds.ts'
 import { gap, mono } from './letterhead.ts'
 import { figure, rnpDate, rnpMoney } from './words.ts'
 
+/** A column of the table. `isFigure` aligns it to the right. */
 interface Column {
   heading: string
   cell: (line: PaperLine) => unknown
@@ -15,6 +16,7 @@ const faint = (words: string) => html`<span class="faint">${words}</span>`
 const partNumber: Column['cell'] = ({ part_no }) => mono(part_no)
 const isGiven = (value: unknown) => value !== null && value !== undefined && value !== ''
 
+/** The columns of invoices, slips, credit memos and orders. */
 function goodsColumns({ isPriced, sign }: SheetKind): Column[] {
   const columns: Column[] = [
     { heading: 'Item Number', cell: partNumber },
@@ -49,6 +51,7 @@ function descriptionCell({ description, serials, note }: PaperLine): Markup {
     ${note?.trim() && html`<small>Note: ${note.trim()}</small>`}`
 }
 
+/** The columns that agreements and return receipts share. */
 const machineColumns: Column[] = [
   { heading: 'Items', cell: partNumber },
   { heading: '', cell: ({ description }) => description },
@@ -68,6 +71,7 @@ const loanColumns = ({ isPriced }: SheetKind): Column[] => [
   ...(isPriced ? [costColumn] : []),
 ]
 
+/** The words for the state in which a machine came back. */
 const conditions: Record<string, string> = {
   unusable: 'Unusable',
   needs_work: 'Needs work',
@@ -115,6 +119,7 @@ export function linesTable(lines: PaperLine[], kind: SheetKind, name: unknown): 
   </table>`
 }
 
+/** The last row, with the sum of all quantities. `width`: how many columns the table has. */
 function totalQty(lines: PaperLine[], { sign }: SheetKind, width: number): Markup {
   const total = Number(lines.reduce((sum, { qty }) => sum + figure(qty), 0).toFixed(2)) * sign
   return html`<tfoot><tr><td colspan="3" class="num"><b>Total Qty:</b></td><td class="num"><b>${total}</b></td>${

@@ -33,9 +33,11 @@ const foot = (rows: [label: string, value: unknown][]) =>
     ([label, value]) => html`<tr><td class="lbl">${label}:</td><td class="num">${value}</td></tr>`,
   )}</tbody></table>`
 
+/** Two things to be filled in by hand, one below the other. */
 const blanksToFill = (over: string, under: string) =>
   html`<div>${over}: <span class="rule"></span><div>${under}:</div></div>`
 
+/** One store's sheet: its machines, each with a box to tick if it is there. */
 const storeSheet = (store: OnSite, dist: Letterhead, today: string): Markup =>
   framed(
     {

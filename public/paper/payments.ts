@@ -10,6 +10,7 @@ interface Payable {
   paid_by?: string | null
 }
 
+/** How a document is paid. `payments` is missing if they were not read. */
 export interface PaidWith {
   pay_method: PayMethod
   payments?: PaperPayment[]

@@ -57,6 +57,7 @@ function clearLater(): void {
   unmark = clear
 }
 
+/** Removes the marks that `rnPrintPrep` has set. */
 export function rnPrintDone(): void {
   document.body.classList.remove('rnPrintDoc')
   for (const marked of document.querySelectorAll('.rnSheetPath')) marked.classList.remove('rnSheetPath')

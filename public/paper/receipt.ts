@@ -5,10 +5,12 @@ import { rnpDate, rnpMoney, rnpPayWord } from './words.ts'
 
 type Text = string | null | undefined
 
+/** A payment that a store made on its account, and not for a certain document. */
 export interface Receipt {
   kind: 'payment'
   method: string
   amount: number | string
+  /** The number of a check, for instance. */
   reference?: Text
   /** What the payment is applied to. */
   notes?: Text

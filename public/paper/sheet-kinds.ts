@@ -4,6 +4,7 @@ import type { PaperDocument, PaperOptions } from './document.ts'
 export interface SheetKind {
   name: 'invoice' | 'slip' | 'credit' | 'order' | 'agreement' | 'return'
   title: string
+  /** Whether prices are printed. */
   isPriced: boolean
   /** Credit memos are stored with negative amounts, so that totals come out right, and printed with positive ones. */
   sign: 1 | -1

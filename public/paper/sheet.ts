@@ -68,7 +68,9 @@ function fieldsOf(inv: PaperDocument, { name }: SheetKind, { order }: PaperOptio
   }
 }
 
+/** The blocks with names and addresses: who pays, and who gets the goods. */
 function partiesOf(inv: PaperDocument, kind: SheetKind): Markup[] {
+  /** The name and address of the store that is billed, line by line. */
   const payer = [
     inv.bill_to_name,
     inv.bill_to_address,

@@ -8,7 +8,9 @@ import { rnpDate } from './words.ts'
 
 const blankLine = html`<span class="rule"></span>`
 
+/** The picture of a signature. */
 const ink = (signature: string) => html`<img class="sigimg" src="${signature}" alt="signature">`
+/** Says that the store has signed a printed copy. */
 const signedCopyWords = ({ signed_on_paper }: PaperDocument) =>
   signed_on_paper && html` <small>(signed copy on file)</small>`
 

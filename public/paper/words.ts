@@ -1,6 +1,7 @@
 // Writes money, days and ways to pay as they stand on paper.
 import { money, PAY_WAYS, type PayWay } from '../session/index.ts'
 
+/** A number, which the database may answer as text. */
 type Figure = number | string | null | undefined
 
 /** Anything that isn't a number counts as 0. */

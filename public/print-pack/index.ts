@@ -5,6 +5,7 @@ import { rnProfile, rnSessionGuard } from '../session/index.ts'
 import { $, counted, draw, html, rnLoading } from '../theme/index.ts'
 import { sheetsOf, takePack } from './pack.ts'
 
+/** Whether somebody was signed in when the page opened. */
 let isSignedIn = false
 /** The address that the check-in sheet has given to lead back to it. */
 let returnTo: unknown
@@ -19,6 +20,7 @@ function goBack(): void {
   )
 }
 
+/** Says why there is nothing to print, and what to do (`next`). */
 function sayWhyEmpty(why: string, next: string): void {
   draw($('what'), html`<span class="gold">${why}</span>`)
   tell('msg', next, 'busy')

@@ -4,6 +4,7 @@ import { client } from '../page/index.ts'
 import { rnPaperHtml, rnPaperPayments, type Letterhead } from '../paper/index.ts'
 import { device, parsed, type Markup } from '../theme/index.ts'
 
+/** What the check-in sheet has left on the device for this page. */
 interface Pack {
   /** The documents to print, in the order in which the check-in sheet lists them. */
   ids: string[]

@@ -7,6 +7,7 @@ export interface Remark {
   text: string
 }
 
+/** How old something is, in words: “3 hours old”. */
 export function rnAgeWords(ms: number): string {
   const minutes = Math.max(0, Math.round(ms / 60_000))
   if (minutes < 2) return 'just now'
@@ -22,6 +23,7 @@ export function heldRemark(
   isOffline: boolean,
 ): Remark {
   const what = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
+  /** What happens next with the held work, or what somebody has to do. */
   const next = failed
     ? `${failed} would not send — open Visits to look.`
     : asks

@@ -30,6 +30,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const { error } = await all
   if (error) return startLater('the territories', error.message)
   page.TERRS = await mine
+  // The territory to begin with: the one that the address names, or else the person's own.
   const wanted = [rnParam('t'), territory_id].find(id => page.TERRS.some(territory => territory.id === id))
   draw(
     $('territory'),

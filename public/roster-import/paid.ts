@@ -4,12 +4,14 @@ import { assign } from '../theme/index.ts'
 import { dateOf, emailOf, nameKey, payoutOf, phoneOf, tidy, zipOf } from './workbook/cells.ts'
 import type { Line, Tab } from './workbook/tabs.ts'
 
-/** What the import would write about a person. `account_number` is their payout account at the bank, `dob` the date of birth. */
+/** What the import would write about a person. */
 export interface PersonData {
   name: string
+  /** The account at the bank to which the payouts go. */
   account_number: string | null
   email: string | null
   phone: string | null
+  /** The date of birth. */
   dob: string | null
   address: string | null
   city: string | null
@@ -21,12 +23,15 @@ export interface PaidPerson {
   /** The payout account; of somebody who was paid without one, the name. */
   key: string
   name: string
+  /** The payout account; null if the sheet names none. */
   acct: string | null
   /** The dealerships where the person works, as the sheet spells them. */
   dealers: string[]
-  /** The day of their latest payment, and its place on the sheet: of two on one day the later row counts. */
+  /** The day of their latest payment. */
   last: string
+  /** The place of that payment on the sheet: of two on one day, the later row counts. */
   lastRow: number
+  /** What the import would write about the person. */
   data: PersonData
 }
 

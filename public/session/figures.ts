@@ -28,6 +28,7 @@ export const weekDay = (date: string, weekday: 'long' | 'short' = 'short'): stri
 export const toCents = (amount: number): number =>
   Math.abs(amount) < 1e15 ? Number(`${Math.round(Number(`${amount.toFixed(9)}e2`))}e-2`) : amount
 
+/** A number, or a text that should be one. */
 type Figure = number | string | null | undefined
 
 /** Adds up; what is no number counts as 0. Rounded, because 0.1 + 0.2 − 0.3 leaves a tiny rest, which would pass for a sale. */

@@ -8,6 +8,7 @@ import { changed, page } from './state.ts'
 
 /** The territory's stores. To save time they are asked for before it is known whether the address names a real territory. */
 export const askAccounts = early(async (territory: string) => {
+  // `internal`: the accounts that territories keep for themselves, such as the throw-away account.
   const [accounts, internal] = await Promise.all([
     rnFetchAll(
       () => client.from('accounts').select('id, name, archived_at').eq('territory_id', territory),

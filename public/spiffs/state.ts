@@ -51,14 +51,19 @@ export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { t
 export interface EarlierCopy {
   /** Who made the copy; null if that was not noted. */
   by: string | null
+  /** Whether this login has made the copy. */
   is_own: boolean
+  /** When the copy was made; null if that was not noted. */
   at: string | null
   /** Whether the list on screen was copied. If false, the payee was on another list that was copied, that of `list_week` for instance. */
   is_here: boolean
+  /** If another list was copied (`is_here` is false): the week of that list, where it is known. */
   list_week: string | null
+  /** The territory of the list, or of the payee's store; null for stores that are on none. */
   territory_id: string | null
   /** The payee; null for a list as a whole. */
   name: string | null
+  /** The payee's store; null for a list as a whole. */
   account_id: string | null
   /** What the payee was to get in the last copy. */
   was: number
@@ -69,6 +74,7 @@ export interface EarlierCopy {
 }
 
 export const page = {
+  /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
   /** All territories of the distributor. */
   TERRS: [] as Territory[],

@@ -89,7 +89,7 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   const { territory_id, distributor_id } = me
   const wantedTerritory = rnParam('t') ?? territory_id ?? null
   void loadProducts()
-  // `count`: set if the distributor has called a count of this van.
+  // `count`: set if the distributor has called a count of this van. `isOthers`: only others work this territory.
   const [territory, van, count, isOthers] = await Promise.all([
     settleTerritory(me, wantedTerritory, {
       page: 'stock.html',

@@ -14,6 +14,7 @@ let downloading: Promise<void> | null = null
 /** Whether the device has no room for the version that the server has. */
 let isFull = false
 
+/** The message by which pages learn whether the server answers. */
 const stateMessage = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
 
 worker.addEventListener('install', event => {

@@ -5,6 +5,7 @@ interface LifeEvent extends Event {
   waitUntil(work: Promise<unknown>): void
 }
 
+/** A request from a window, which the worker answers. */
 export interface FileRequest extends LifeEvent {
   request: Request
   /** `clientId`: the window that sends the request. `resultingClientId`: the window in which the requested page will open. */
@@ -19,6 +20,7 @@ interface Window {
   postMessage(message: unknown): void
 }
 
+/** The service worker itself. */
 export const worker = self as unknown as {
   addEventListener(type: 'install' | 'activate', listener: (event: LifeEvent) => void): void
   addEventListener(type: 'fetch', listener: (event: FileRequest) => void): void

@@ -10,10 +10,11 @@ export interface Version {
 }
 
 interface StoredVersion extends Version {
-  /** Windows that were open when this version came into use. They go on with the version that they were opened on. */
+  /** The ids of windows that were open when this version came into use. They go on with the version that they were opened on. */
   before: string[]
 }
 
+/** The name of the browser's cache that has the files of all versions. */
 const RN_CACHE = 'runsheet-shell-v3'
 
 /** How long a download may be silent. It holds one of the six connections that a browser has, and saves need those, too. */
@@ -27,7 +28,7 @@ const versions = async (): Promise<StoredVersion[]> => (await (await openCache()
 const storeVersions = async (kept: StoredVersion[]) =>
   (await openCache()).put('versions', new Response(JSON.stringify(kept)))
 
-/** Windows that have asked for a page, and for none of its files yet. A slow device doesn't list them among its windows so soon. */
+/** The ids of windows that have asked for a page, and for none of its files yet. A slow device doesn't list them among its windows so soon. */
 export const opening = new Set<string>()
 
 /** The ids of all open windows. */
@@ -85,8 +86,10 @@ export async function latestVersion(): Promise<Version> {
 
 /** Downloads a version and takes it into use. Files that an earlier try has fetched are on the device already. */
 export async function installVersion(version: Version): Promise<void> {
+  /** The cache with the files of all versions, and the versions that are on this device. */
   const [files, kept] = [await openCache(), await versions()]
   if (kept[0]?.mark === version.mark) return tidy(kept)
+  /** The files that are still to be fetched, each with its address and the hash of its content. */
   const filesLeft = Object.entries(version.files)
   /** Downloads one file after the other until none is left. */
   const fetchSome = async () => {

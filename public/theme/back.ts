@@ -10,6 +10,7 @@ interface Layer {
   hasEntry: boolean
 }
 
+/** All overlays that were registered (`rnBackLayer`), open or not. */
 const layers: Layer[] = []
 
 /**

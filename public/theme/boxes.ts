@@ -26,6 +26,7 @@ const typingBoxes =
 /** On touch screens, keeps scripts from moving the focus into a box that nobody has tapped. */
 export function setUpFocusGuard(): void {
   if (!matchMedia('(pointer: coarse)').matches) return
+  /** What somebody has last tapped, and when. */
   let touched: { target: Element; at: number } | null = null
   for (const type of ['pointerdown', 'click']) {
     document.addEventListener(

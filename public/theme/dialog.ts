@@ -25,6 +25,7 @@ interface OpenDialog extends DialogOptions {
 const openDialogs = new Map<HTMLDialogElement, OpenDialog>()
 const topmost = () => [...openDialogs.keys()].at(-1)
 
+/** Does what Escape and Back do in the topmost dialog, if the dialog may be left. */
 function leaveTopmost(): void {
   const dialog = topmost()!
   const { leave, mayLeave } = openDialogs.get(dialog)!
@@ -51,12 +52,14 @@ let lastFocused: HTMLElement | null = null
 
 /** Back is closing the dialog, and has spent its history entry. */
 let isClosedByBack = false
+/** Whether `wire` has run. */
 let isWired = false
 
 /** Lets Back close the topmost dialog. */
 function wire(): void {
   if (isWired) return
   isWired = true
+  /** Whether the topmost dialog has an entry in the browser's history. */
   const hasEntry = () => isCovered() && !!openDialogs.get(topmost()!)!.hasEntry
   rnBackLayer(() => isCovered() && !hasEntry(), leaveTopmost, false)
   rnBackLayer(hasEntry, () => {
@@ -92,6 +95,7 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
  * undo it.
  */
 export async function hideDialog(dialog: HTMLDialogElement): Promise<void> {
+  /** What was known of the dialog while it was open. */
   const closed = openDialogs.get(dialog)
   if (!closed) return
   openDialogs.delete(dialog)

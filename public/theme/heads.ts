@@ -71,6 +71,7 @@ function rowByRow(table: HTMLTableElement): HTMLElement | null {
 
 /** The table's columns, as wide as in the whole table. They are measured at a row that has a cell in each. */
 function columnsOf({ rows }: HTMLTableElement, width: number): HTMLElement {
+  /** For each row, the cells that show. */
   const shown = [...rows].map(({ cells }) => [...cells].filter(({ offsetWidth }) => offsetWidth))
   /** The rows in which no cell spans several columns. */
   const plain = shown.filter(cells => cells.every(({ colSpan }) => colSpan === 1))
@@ -88,6 +89,7 @@ function repeatHeads(): void {
   // `.everySheet` is a fixed line, which other browsers print on every sheet. Apple's would print it wherever the page is scrolled to, so there it is
   // placed on the page itself.
   for (const line of document.querySelectorAll<HTMLElement>('.everySheet')) line.style.position = 'absolute'
+  /** For each table, the copy that is printed in its place. */
   const made = new Map<Element, HTMLElement>()
   asOnPaper(() => {
     // Documents are left out (`.lines`, `.foot`): `public/paper/` breaks them into sheets.

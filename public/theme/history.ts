@@ -56,6 +56,7 @@ export function settleOwedEntry(closes: boolean): Promise<void> {
 /** Whether a history entry belongs to an overlay. */
 export const isLayer = (state: unknown): boolean => typeof state === 'object' && state !== null && 'rnLayer' in state
 
+/** Goes one step back in the browser's history, and resolves when that is done. */
 const stepBack = () =>
   new Promise<void>(resolve => {
     endStep = resolve

@@ -11,6 +11,7 @@ const RN_BAR_FLY_EASE = 'cubic-bezier(.55,0,1,.45)'
 
 /** How many reads this page is waiting for. */
 export let RN_LOADS = 0
+/** What the bar is doing now. */
 let RN_BAR: 'idle' | 'running' | 'finishing' = 'idle'
 
 /** Whether the bar can be seen. For the first moment it runs unseen, because most reads are over by then. */
@@ -26,6 +27,7 @@ let endFly: (() => void) | null = null
 /** The control that was last pressed. If a read begins soon after that, it turns busy. */
 let lastPress: { control: Element; at: number } | null = null
 
+/** Plans one of the bar's next steps, which `cancelSteps` can cancel. */
 const schedule = (ms: number, step: () => void) => void timers.push(window.setTimeout(step, ms))
 
 /** Cancels what is still planned for the bar. Code that waits for `rnBarFly` goes on at once. */

@@ -101,6 +101,7 @@ export function rnLookOf(theme: Theme | null | undefined): Record<string, string
   }
   const colourOf = (variable: Variable) => vars[variable] ?? baseColours[variable]
   const accentInk = rnInkOn(colourOf('--accent'))
+  /** Whether the cards are light in this look. */
   const light = isLight(colourOf('--panel'))
   // Words in these colors appear on cards, on buttons and on the page itself.
   const surfaces = [colourOf('--panel'), colourOf('--panel2'), colourOf('--bg')]
@@ -153,6 +154,7 @@ export function rnSaveTheme(theme: Theme | null | undefined): void {
   applyLook()
 }
 
+/** How every text begins that `rnThemeCode` makes. */
 const codePrefix = 'RNT1.'
 
 /** The look as a short text to pass to somebody else. */

@@ -79,6 +79,7 @@ export function setUpMotion(): void {
   if (!allowed?.pages) skipPageTransitions()
   if (!allowed || hasFailedTwice()) return
   const hidesContent = allowed.pages && !prefersNoMotion()
+  /** The browser's transition from the previous page to this one; null if there is none. */
   let transition: ViewTransition | null = null
   addEventListener(
     'pagereveal',
@@ -111,6 +112,7 @@ export function setUpMotion(): void {
 /** Hides the content of a page that has just opened until its reads are over. */
 function hideUntilRead(transition: () => ViewTransition | null): void {
   const root = document.documentElement
+  /** Runs for a moment after the last read has ended, because another one may follow. */
   let settling: number | undefined
   let revealed = false
 

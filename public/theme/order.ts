@@ -1,5 +1,6 @@
 // Compares the cells of a column, so that a list can be sorted by them.
 
+/** What a cell is sorted by. */
 export type SortValue = { kind: 'empty' } | { kind: 'number'; number: number } | { kind: 'text'; text: string }
 
 const empty: SortValue = { kind: 'empty' }
@@ -34,6 +35,7 @@ export const isNumeric = (column: SortValue[]): boolean => {
 
 /** Sorts rows, by a `direction` of 1 up or -1 down. Either way the column's own kind (numbers or text) comes first, and empty cells last. */
 export function sorted<T>(rows: T[], valueOf: (row: T) => SortValue, numeric: boolean, direction: number): T[] {
+  /** In which order the kinds of values come. */
   const rank = { empty: 2, number: numeric ? 0 : 1, text: numeric ? 1 : 0 }
   const compare = (a: SortValue, b: SortValue) => {
     if (a.kind === 'number' && b.kind === 'number') return (a.number - b.number) * direction

@@ -1,5 +1,6 @@
 // Every Print button of every page comes through here: the Android app around these pages prints through a bridge of its own.
 
+/** The name of the print job: the page's title without special signs. */
 export const printJobName = (title: string): string =>
   title
     .replace(/[^A-Za-z0-9_ -]+/g, ' ')

@@ -10,12 +10,16 @@ export interface QuestionOptions {
   isCostly?: boolean
 }
 
+/** A question as its dialog shows it. */
 interface Question {
   title: string
   body: string[]
+  /** The labels of the two buttons. */
   ok: string
   cancel: string
+  /** Whether OK removes something, so that its button is red. */
   danger: boolean
+  /** Whether the focus begins on Cancel. */
   isCostly: boolean
 }
 

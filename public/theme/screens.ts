@@ -4,6 +4,7 @@ import { oweEntry, pushEntry, settleOwedEntry, undoBack } from './history.ts'
 import { prefersNoMotion, RN_MOTION_MS } from './motion.ts'
 import { device } from './storage.ts'
 
+/** How many milliseconds a card takes to slide in or out. */
 const RN_SCREEN_MS = RN_MOTION_MS
 
 let openedCards = new Set<string>()

@@ -3,6 +3,7 @@ import { element, html } from './html.ts'
 import { keepInSight } from './whole.ts'
 import { cellValue, isNumeric, sorted, type SortValue } from './order.ts'
 
+/** Tables in one of these keep their order. */
 const neverSorted = '.sheet, .rnPdf, .paper, [data-nosort]'
 
 function isSortable(table: HTMLTableElement): boolean {

@@ -3,6 +3,7 @@
 /** Keys whose last value could not be stored. What is there is an older value, if any. */
 const unstoredKeys = new Set<string>()
 
+/** Wraps one of the browser's storages, so that it never throws. */
 const safeStorage = (area: () => Storage) => ({
   read(key: string): string | null {
     try {

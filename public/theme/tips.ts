@@ -41,6 +41,7 @@ function onTap(event: MouseEvent): void {
   const target = event.target as Element
   // The tap that gave a box the focus also ends in a click on it, which must not close the tip.
   if (tip?.isOfBox && tip.target === target) return
+  /** The element whose tip showed before this tap. */
   const last = tip?.target
   const inside = tip?.box.contains(target)
   hideTip()

@@ -19,6 +19,7 @@ function animate(box: Element, name: string): void {
 
 export const slideIn = (content: Element) => animate(content, 'rnViewIn')
 
+/** Whether a view with these classes was shown. */
 const wasOn = (classes: string | null) => /(^|\s)on(\s|$)/.test(classes ?? '')
 
 /** Slides in every view that gains the class `on`. */
@@ -70,6 +71,7 @@ function slideSoon(): void {
   }, 30)
 }
 
+/** Whether an element with this `style` attribute was hidden. */
 const wasHidden = (style: string | null) => !!style?.replace(/\s/g, '').includes('display:none')
 
 /**

@@ -19,6 +19,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
   if (error) return startLater('the territories', error.message)
   page.TERRS = data
   draw($('territory'), html`${data.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`)
+  // The territory to begin with: the one that the address names, or else the person's own.
   const wanted = [rnParam('t'), territory_id].find(id => data.some(territory => territory.id === id))
   boxOf('territory').value = wanted ?? data[0]?.id ?? ''
   // Not awaited: the page is shown while the data is being counted.

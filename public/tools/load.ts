@@ -17,6 +17,7 @@ export const readPapers = (ids: string[]) =>
 
 /** How many calls show at first, and how many more with each press. */
 export const callsPerPress = 100
+/** How many calls show now, at most. */
 let shownCalls = callsPerPress
 
 /** The newest calls: of one account all, of several the latest dozen of each and the open ones. `left`: how many more there are to show. */

@@ -1,6 +1,7 @@
 // The list of what was done and what went wrong, until the page is left.
 import { $, element, html } from '../theme/index.ts'
 
+/** Adds a line. It begins with ✓ for what was done, and with ✗ for what went wrong. */
 export function log(words: string): void {
   const [sign = ''] = /^[✓✗]/.exec(words) ?? []
   const line = sign === '✓' ? html`<span class="ok">✓</span>${words.slice(1)}` : html`${words}`

@@ -43,13 +43,15 @@ interface Account {
 
 /** What was read about the chosen territory and account. */
 export interface Found {
+  /** The chosen territory. */
   TERR: Territory | null
   /** The territory's accounts. */
   ACCTS: Account[] | null
   /** The chosen account; null for all of them. */
   ACCT: Account | null
-  /** The newest calls, as many as are shown. `LEFT`: how many more there are to show. */
+  /** The newest calls, as many as are shown. */
   VISITS: Call[] | null
+  /** How many more calls there are to show. */
   LEFT: number
   /** How many rows there are of each kind, and how many lines the calls have. A missing number is still being counted. */
   COUNTS: Partial<Record<Kind | 'lines', number | null>>

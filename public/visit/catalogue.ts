@@ -17,6 +17,7 @@ export const isSpecial = ({ part_no }: Part): boolean => !!rnCanonRow(part_no)?.
 
 /** The one read of the catalogue, which all callers share. Null again after a read that failed, so that the next caller repeats it. */
 let reading: Promise<unknown> | null = null
+/** Reads the catalogue, unless that was done or begun before. */
 export const loadCanon = (): Promise<unknown> => (reading ??= read())
 
 async function read(): Promise<void> {
@@ -27,6 +28,7 @@ async function read(): Promise<void> {
   else reading = null
 }
 
+/** Reads the catalogue from the server, after the device's copy has served. */
 async function renew(): Promise<void> {
   // Whether the catalogue has changed; null if it could not be read.
   const isAnother = await rnRenewCanon(client)

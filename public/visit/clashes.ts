@@ -3,7 +3,10 @@ import { clashNames, rnClashes, type Clash, type ClashingCall } from '../data/in
 import { grouped } from '../theme/index.ts'
 import { page } from './state.ts'
 
-/** For instance "count 4 (Gil had 6)": the figure that counts, and the one that gave way. */
+/**
+ * For instance "count 4 (Gil had 6)": the figure that counts (`stands`), and the one that gave way. `sent`: the figure of the later save. `met`: the
+ * one that was saved before. `by`: who made the other save; null if it was the same person.
+ */
 function figureWords({ of, sent, met, stands, by, to }: Clash): string {
   const sentCounts = stands === sent
   const other = (sentCounts ? met : sent) ?? 'none'

@@ -29,6 +29,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   // ever change, and the rep is waiting. `renewRules` reads them from the server below.
   const rules = territoryId ? loadRules(territoryId, { fromDevice: !!storeId }) : null
   void loadCanon()
+  // Whether another rep covers the territory.
   const isOthers = territoryId ? isOthersTerritory(territoryId, me) : false
   // What the page asks when it isn't known which territory to open.
   const territoryQuestion = { page: 'visit.html', what: 'A call is made on one account, in one territory' }

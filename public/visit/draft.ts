@@ -104,6 +104,7 @@ function writeDraft(): void {
   sayIfFull(device.write(keyFor(account.id), text))
 }
 
+/** What the rep is told when the device has no room for the draft. */
 const FULL = 'This device is out of storage, so what you type is not being kept. Save before you close this page.'
 
 function sayIfFull(isKept: boolean): void {
@@ -177,6 +178,7 @@ export function settleDraft(visit: Visit, savedAt: string | undefined): void {
 
 /** Unsaved work that was put back onto the sheet. */
 export interface Restored {
+  /** All lines of the sheet, with the unsaved work in them. */
   lines: Line[]
   /** How many parts the draft changes on the call. */
   n: number
@@ -219,6 +221,7 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   const rows = known!.rows.map(row => ({ ...row, ordered: possibleValues(row.ordered).at(-1) }))
   // The call without the draft.
   const onFile = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows }
+  // The call with the draft in it.
   const merged = mergedIntoNewer(held ? withHeldShelf(typed, held) : withoutHeldShelf(typed), onFile)
   // Stock levels in the draft that are older than those on the shelf are dropped. `shelf`: when each of those was changed, by the id of its row.
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))
@@ -234,6 +237,7 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   assign(visit, { visit_date: visit_date || visit.visit_date, week_ending, notes })
   // The new call keeps the id that the draft was written with: a save under it may be under way.
   if (!visit.id && draft.born) visit.newId = draft.head.id
+  // The day on which the draft was typed.
   const day = rnToday(momentOf(draft))
   return { lines: restoredLines, n, at: momentOf(draft), date: visit.visit_date, isOld: isCount && day < rnToday() }
 }

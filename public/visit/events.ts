@@ -29,8 +29,10 @@ import { renderSummary } from './summary/draw.ts'
 import { isShowing, staying } from './views.ts'
 import { warmQuietly } from './warm.ts'
 
+/** Saves the call from its sheet. */
 async function save(): Promise<void> {
   const visit = page.VISIT
+  // Tells later whether the rep has stayed on the sheet.
   const isThere = staying()
   const pressedFrom = document.activeElement
   // Whether the rep has gone into a box of the sheet since the press.
@@ -178,6 +180,7 @@ export function wireEvents(): void {
   whenChanged(['work'], () => rnWorkOn(isSigning() || sheetDirty() ? page.VISIT!.account_id : null))
   // Held work of the store that is open here isn't sent by itself: the rep may still change it.
   window.rnOutboxSkip = job => {
+    // The id of the store that the held work is for.
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
     return (
       account === page.ACCOUNT?.id &&

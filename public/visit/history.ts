@@ -7,15 +7,18 @@ import { keyOf, loadCanon } from './catalogue.ts'
 import { mdOf } from './figures.ts'
 import { accountWith, HISTORY_STEP, page, type PastVisit } from './state.ts'
 
+/** What is read of each past call. */
 const columns = 'id, account_id, visit_date, week_ending, status, updated_at'
 
 type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' | 'ordered' | 'delivered'>
 
-/** A store's past calls, newest first, and what each of them has counted and ordered, by the part's key (`byPart`). */
+/** What was read of a store's past calls. */
 interface History {
+  /** Newest first. */
   past: PastVisit[]
   /** How many past calls the store has, with those that weren't read. */
   total: number
+  /** What each past call counted and ordered, by the part's key (`keyOf`); in the order of `past`. */
   byPart: typeof page.HISTORY
   /** False when there was no signal and no copy on the device. */
   isAnswered: boolean
@@ -70,6 +73,7 @@ export async function readHistory(account: string, except: string | null): Promi
   // If a step fails, the later ones are left out, too: otherwise calls would be missing in between.
   const failed = answers.findIndex(({ error }) => error)
   const readSteps: { data: VisitLine[] }[] = answers.slice(0, failed < 0 ? undefined : failed)
+  // The calls whose lines were read.
   const shown = new Set(steps.slice(0, readSteps.length).flat())
   // `keyOf` needs the catalogue.
   const [lines] = await Promise.all([openLines, loadCanon()])
@@ -79,11 +83,13 @@ export async function readHistory(account: string, except: string | null): Promi
   }
   const past = others.filter(visit => shown.has(visit)).slice(0, page.HISTORY_DEPTH)
   const byPart: History['byPart'] = new Map()
+  // The place of each call in `past`, by the call's id.
   const placeById = new Map(past.map(({ id }, i) => [id, i]))
   for (const { visit_id, part_no, counted, ordered, delivered } of readSteps.flatMap(({ data }) => data)) {
     const place = placeById.get(visit_id)
     if (place === undefined) continue
     const key = keyOf(part_no)
+    // What each past call counted and ordered of the part; null for a call without it.
     const slots = byPart.get(key) ?? past.map(() => null)
     const slot = (slots[place] ??= { counted: null, ordered: null })
     // A call may list one part under two spellings: both lines are added up.
@@ -160,6 +166,7 @@ export async function lastNoteOf(account: string, except: string | null): Promis
   )
 }
 
+/** Shows above the sheet the last note on the store's other calls. */
 export function paintLastNote(note: Note | null): void {
   $('lastNote').hidden = !note || page.READONLY
   $('lastNoteHead').textContent = note ? `Note from the ${mdOf(note.visit_date)} call` : ''

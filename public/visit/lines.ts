@@ -40,6 +40,7 @@ const asSaved = (line: Line, saved: CallLine): Line => ({ ...line, ...callLine(s
 
 /** The lines of a sheet: the shelf in its order, each part with what the call has saved of it, then the parts that only the call has. */
 export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
+  // The keys of the parts on the shelf, in its order.
   const keys = shelf.map(row => keyOf(row.part_no))
   // A part that the shelf lists in two spellings has a line for each.
   const isTwice = (key: string) => keys.indexOf(key) !== keys.lastIndexOf(key)
@@ -48,6 +49,7 @@ export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
   const lineKey = (part_no: string) => (listedTwice.has(part_no) ? `as ${part_no}` : keyOf(part_no))
   // The saved lines that have no place on the sheet yet, by `lineKey`.
   const unplaced = new Map(saved.map(line => [lineKey(line.part_no), line]))
+  // Answers the saved line, which has its place now.
   const takeLine = (key: string) => {
     const own = unplaced.get(key)
     unplaced.delete(key)

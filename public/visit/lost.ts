@@ -15,6 +15,7 @@ import { renderSummary } from './summary/draw.ts'
 import { openSummary } from './summary/open.ts'
 import { isShowing } from './views.ts'
 
+/** Makes a row of the dialog, for one part. */
 function lostRow(part = '', qty: number | null = null): HTMLElement {
   const row = element(html`<div class="row lost">
     <input data-part list="lostParts" value="${part}" placeholder="part number" aria-label="Part number" autocomplete="off" spellcheck="false">
@@ -26,8 +27,10 @@ function lostRow(part = '', qty: number | null = null): HTMLElement {
 
 /** `lost` only records lost sales. `nosale` also closes the call, on which nothing was sold. */
 type Mode = 'lost' | 'nosale'
+/** What the dialog was opened for. */
 let LOST_MODE: Mode = 'nosale'
 
+/** What the dialog says, by what it was opened for. */
 const modeWords = {
   nosale: {
     title: 'No sale on this stop',
@@ -52,6 +55,7 @@ async function askForCredit(returned: string): Promise<void> {
   if (answer) await openSummary()
 }
 
+/** Opens the dialog, unless the call has an order or paper that a no-sale would contradict. */
 function openLost(mode: Mode): void {
   if (page.READONLY || !page.ACCOUNT) return
   const isNoSale = mode === 'nosale'
@@ -88,6 +92,7 @@ function openLost(mode: Mode): void {
   openModal('mLost', isNoSale ? $('lostWhy') : $('lostRows').querySelector('input')!)
 }
 
+/** Units of a part that could not be sold. `line`: the part's line on the call, or a new one. */
 interface LostSale {
   line: Line
   qty: number
@@ -98,6 +103,7 @@ interface LostSale {
  * quantity is missing.
  */
 function readLost(): { lost: LostSale[]; wrong: string[] } {
+  // `found`: by the part's key (`keyOf`).
   const [found, wrong]: [Map<string, LostSale>, string[]] = [new Map(), []]
   for (const row of $('lostRows').children) {
     const part = row.querySelector<HTMLInputElement>('[data-part]')!.value.trim()
@@ -132,6 +138,7 @@ function recordLost(lost: LostSale[], reason: string | null): () => void {
   }
 }
 
+/** Saves the call with its lost sales and, for a no-sale, closes it. */
 async function saveLost(): Promise<void> {
   const isNoSale = LOST_MODE === 'nosale'
   const why = boxOf('lostWhy').value

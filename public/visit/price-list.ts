@@ -23,10 +23,11 @@ async function usualList(account: string): Promise<string | null> {
 
 interface PriceList {
   name: string
-  /** By the products' ids. */
+  /** The price of a unit, by the product's id. */
   prices: Map<string, number>
 }
 
+/** Stands for the list of a store that has none. */
 const noList: PriceList = { name: '', prices: new Map() }
 
 /**
@@ -38,8 +39,10 @@ export async function readList(
   ownList: string | null,
   lines?: Pick<Line, 'product_id'>[],
 ): Promise<PriceList | null> {
+  // The ids of the products whose prices are read; undefined for all.
   const products = lines && [...new Set(lines.flatMap(({ product_id }) => product_id ?? []))]
   try {
+    // The id of the list to read; null if there is none.
     const list = ownList ?? (page.THROW.has(account) ? await usualList(account) : null)
     if (!list) return noList
     const read = (some?: string[]) =>

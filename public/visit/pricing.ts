@@ -8,14 +8,16 @@ import { storesRead } from './list/load.ts'
 import { readList } from './price-list.ts'
 import { page, type Line } from './state.ts'
 
-/** The store whose prices are on `page`, and whether they are good: incomplete or outdated ones are read again. */
+/** The id of the store whose prices are on `page`. */
 let PRICES_ACC: string | null = null
+/** Whether the prices on `page` are good: incomplete or outdated ones are read again. */
 let isCurrent = false
 /** The id of the price list of the store `PRICES_ACC`. */
 let LIST: string | null = null
 /** The name of the price list that values what the territory throws away. */
 export let VALUED_AT = ''
 
+/** Has the prices read again when they are needed next. */
 export const forgetPrices = (): void => {
   isCurrent = false
 }
@@ -23,9 +25,7 @@ export const forgetPrices = (): void => {
 /** Whether the store's prices are on `page` already, and good. */
 export const isPriced = (account: string): boolean => isCurrent && PRICES_ACC === account
 
-/**
- * Reads a store's prices and its settings for calls. `list`: the price list by which a throw-away account values its goods; null for other stores.
- */
+/** Reads a store's prices and its settings for calls. `account`: the store's id. */
 export async function readPricing(account: string) {
   const [prices, settings] = await Promise.all([
     rnFetchAll(
@@ -50,6 +50,7 @@ export async function readPricing(account: string) {
     account,
     prices: prices.data,
     settings: settings.data,
+    /** The price list by which a throw-away account values its goods; null for other stores. */
     list,
     /** All of this could be read. */
     isWhole: !prices.error && !settings.error && (!isThrow || !!list),
@@ -116,13 +117,12 @@ export async function loadAccountPricing(account: string, toPrice: Line[] = []):
 }
 
 type Part = Pick<Line, 'part_no'>
+/** What a unit costs the store, with and without the incentive; null if there is no price. */
 const priceOf = ({ part_no }: Part) => page.SUMPRICE.get(keyOf(part_no)) ?? null
 
-/**
- * What the store pays for a unit, with the incentive (`eachOf`) and without (`netOf`). Null for OEM parts, which the manufacturer bills, and where
- * there is no price.
- */
+/** What the store pays for a unit, with the incentive. Null for OEM parts, which the manufacturer bills, and where there is no price. */
 export const eachOf = (line: Part): number | null => (isOem(line) ? null : (priceOf(line)?.gross ?? null))
+/** What the store pays for a unit, without the incentive. Null as for `eachOf`. */
 export const netOf = (line: Part): number | null => (isOem(line) ? null : (priceOf(line)?.cost ?? null))
 
 /** What a thrown-away unit was worth. */

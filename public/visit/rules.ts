@@ -4,6 +4,7 @@ import { client, readWarehouse } from '../page/index.ts'
 import { assign } from '../theme/index.ts'
 import { changed, page } from './state.ts'
 
+/** Whether the server has answered `loadRules`, and whether it has answered `loadVanRules`. */
 let [areCallRulesRead, areVanRulesRead] = [false, false]
 /** Whether all settings for calls came from the server, and none from the device's copy. If not, they are read again when the signal is back. */
 export const areRulesRead = (): boolean => areCallRulesRead && areVanRulesRead
@@ -16,6 +17,7 @@ export async function loadRules(territory_id: string, { fromDevice = false } = {
   // Takes the device's copy of an answer if that will do, else the server's.
   const read = async <Answer>(table: string, asked: PromiseLike<Answer>): Promise<Answer> =>
     (fromDevice && ((await rnFallback(rnKeyFor(asked, table))) as Answer | null)) || asked
+  // The settings of the territory and the distributor, and the stock locations of the van and the warehouse.
   const [territory, distributor, van, warehouse] = await Promise.all([
     read(
       'rn_territory_settings',
@@ -72,6 +74,7 @@ export async function loadVanRules(territory_id: string): Promise<void> {
 const rulesNow = () =>
   [page.DELIVERY, page.OEM_LOW, page.OEM_HIGH, page.ALLOW_SHORT, page.STOCK_LOC, page.HAS_WAREHOUSE].join()
 
+/** Reads all settings for calls from the server. The page is told if any has changed. */
 export async function renewRules(territory_id: string): Promise<void> {
   const before = rulesNow()
   await Promise.all([loadVanRules(territory_id), loadRules(territory_id)])

@@ -31,6 +31,7 @@ export interface Visit {
   visit_date: string
   /** The last day of the week in which the call counts. */
   week_ending: string | null
+  /** `open` or `complete`. */
   status: string
   notes: string | null
   /** `no_sale` if the call was closed without a sale, with the reason that the rep gave; else null. */
@@ -40,6 +41,7 @@ export interface Visit {
   source: string | null
   /** The rep took a submitted delivery back, to hand the goods over himself. */
   carried_by_rep: boolean
+  /** When the call was last saved; null for a new one. */
   updated_at: string | null
   /** A time by the database's clock: the last save of the call knew of all goods that the store had turned down by then. */
   heard_until?: string | null
@@ -48,6 +50,7 @@ export interface Visit {
   visited_by?: string | null
   /** The ids of calls that were merged into this one. */
   merged?: string[]
+  /** Clashes with other saves of this call that somebody has still to be told of (`clashes.ts`). */
   unread?: Row<'rn_visits'>['unread']
   /** The call as it was read for this sheet. By this a save tells what was changed here. */
   known?: KnownCall
@@ -62,6 +65,7 @@ export interface Line extends Figures {
   /** The id of the part in `rn_account_products`; null for a part that the shelf doesn't carry. */
   shelf_id: string | null
   part_no: string
+  /** The part's id in the catalogue, if it is there. */
   product_id: string | null
   /** What the part is called on the store's shelf. */
   service_label: string | null
@@ -117,6 +121,7 @@ export type SpecialOrder = Pick<
 >
 /** The store doesn't want a special order that has arrived. The distributor has still to approve that, or has done so (`status`). */
 export interface Turndown {
+  /** `requested`, or `approved` once the distributor has agreed. */
   status: string
   requested_at: string
 }
@@ -135,21 +140,25 @@ export type Arrival = Pick<
 export const HISTORY_STEP = 10
 
 export const page = {
+  /** The person who is signed in. */
   ME: null as Partial<Profile> | null,
+  /** The territory whose stores the page lists. */
   TERR: null as { id: string; name: string } | null,
   /** Another rep covers the territory: this login can't see its stores. */
   IS_OTHERS: false,
 
   /** The stores that may be called on, sorted by name. */
   ACCTS: [] as Account[],
-  /** How many parts each store's shelf carries, and the shelves themselves, by the store's id. A store that is missing here wasn't read yet. */
+  /** How many parts each store's shelf carries, by the store's id. A store that is missing here wasn't read yet. */
   SHELF_SIZES: new Map<string, number>(),
+  /** The parts on each store's shelf, by the store's id. A store that is missing here wasn't read yet. */
   SHELVES: new Map<string, ShelfRow[]>(),
   /**
    * Each store's latest calls and all open ones, newest first, by the store's id. Until `VISITS_LOADED`, a store that is missing here may have calls,
    * too.
    */
   VISITS_BY: new Map<string, PastVisit[]>(),
+  /** The calls in `VISITS_BY` were read. */
   VISITS_LOADED: false,
   /** The ids of the territory's throw-away accounts. */
   THROW: new Set<string>(),
@@ -189,10 +198,9 @@ export const page = {
   /** When the device's copy of this call was made; true if that isn't known; null if the server has answered. */
   OPEN_FROM_COPY: null as number | true | null,
 
-  /**
-   * The call's documents as last read, oldest first. `PAPERBY` has the one that bills a part, by the id of its line and by the part's key (`keyOf`).
-   */
+  /** The call's documents as last read, oldest first. */
   PAPER: [] as Paper[],
+  /** The document that bills a part, by the id of the call's line and by the part's key (`keyOf`). */
   PAPERBY: new Map<string, Paper>(),
   /** The lines of the documents in `PAPER`. */
   BILLED: [] as Billed[],
@@ -210,13 +218,16 @@ export const page = {
   /** A time by the database's clock: this sheet knows of all goods that the store had turned down by then. */
   HEARD_UNTIL: null as string | null,
 
-  /** The lines of the order summary as indexes of `LINES`: those still to be billed, and those on paper that the rep can't change any more. */
+  /** The lines that the order summary lists as still to be billed, as indexes of `LINES`. */
   SUM: [] as number[],
+  /** The lines on paper that the rep can't change any more, as indexes of `LINES`. */
   PAPERLINES: [] as number[],
 
-  /** How many past calls the rep wants to see beside the lines, how many the store has, and those that were read, newest first. */
+  /** How many past calls the rep wants to see beside the lines. */
   HISTORY_DEPTH: Math.max(HISTORY_STEP, parseInt(device.read('rn.historyDepth') ?? '', 10) || 0),
+  /** How many past calls the open store has in all. */
   HISTORY_TOTAL: 0,
+  /** The past calls that were read, newest first. */
   PAST: [] as PastVisit[],
   /** What each past call counted and ordered, by the part's key (`keyOf`); in the order of `PAST`. */
   HISTORY: new Map<string, ({ counted: number | null; ordered: number | null } | null)[]>(),

@@ -2,6 +2,7 @@
 import { missingOnShelf } from '../data/index.ts'
 import { tidyCount } from './figures.ts'
 
+/** A figure of a line; null or undefined if nobody has given one. */
 type Figure = number | null | undefined
 
 /** Halves go up, also below zero: -2.5 becomes -2. */
@@ -20,12 +21,11 @@ export interface PastCount {
   ordered: number | null
 }
 
+/** How much a store sells of a part. */
 export interface Demand {
-  /**
-   * Units that the store sells from one call to the next: if it is called on as often as it should be (`perCycle`), and from count to count as it
-   * really was (`perCall`).
-   */
+  /** Units that the store sells from one call to the next, if it is called on as often as it should be. */
   perCycle: number
+  /** Units that the store has sold from one count to the next, however long that was. */
   perCall: number
 }
 
@@ -39,6 +39,7 @@ const middayOf = (date: string) => new Date(`${date}T12:00:00`).getTime()
 export function demandOf(past: PastCount[], callWeeks: number | null): Demand | null {
   // The calls that have counted the part. `orderedSinceLast`: what was ordered from the count before until this one.
   const points: { date: string; counted: number; orderedSinceLast: number }[] = []
+  // Units ordered since the last count.
   let carry = 0
   for (const { date, counted, ordered } of past) {
     if (counted !== null) {
@@ -51,6 +52,7 @@ export function demandOf(past: PastCount[], callWeeks: number | null): Demand | 
   const lastCounts = points.slice(-4)
   const intervals = lastCounts.length - 1
   if (intervals < 1) return null
+  // Units sold between these counts.
   const sold = lastCounts
     .slice(1)
     .reduce((sum, point, i) => sum + Math.max(0, lastCounts[i]!.counted + point.orderedSinceLast - point.counted), 0)
@@ -74,6 +76,7 @@ interface Bands {
 export function oemCases(need: number, size: number, demand: Demand | null, { low, high }: Bands): number {
   const cases = rounded(need / size)
   if (!demand) return cases * size
+  // What the store sells from one call to the next, as a share of a case.
   const share = demand.perCycle / size
   if (share >= high) return Math.max(1, cases) * size
   return share >= low && need >= size / 2 ? Math.max(1, cases) * size : 0

@@ -75,6 +75,7 @@ function warmSay(): void {
 export const preparePaper = (account: string) =>
   Promise.all([readSettings(account), rnWaitingMoney(client, account), readDist(), rnLoadSigners(client, account)])
 
+/** Reads the distributor's letterhead, once for all stores. */
 async function readDist() {
   const answer = await (WARM_DIST ??= readLetterhead(page.ME?.distributor_id ?? ''))
   if (answer.error) WARM_DIST = null
@@ -133,6 +134,7 @@ async function storesCalledSoon(): Promise<Set<string>> {
 
 /** Makes one store after another ready. Stops when the rep goes elsewhere, or when a later run has begun. */
 async function prepareAll(run: number): Promise<void> {
+  // Whether the rep is still looking at the list, with signal.
   const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await Promise.all([pause(startDelay), shelvesCopied])
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return

@@ -20,7 +20,7 @@ type DiscardRequest = Pick<Row<'rn_stock_docs'>, 'id' | 'discard_requested_at' |
 export const page = {
   /** The person who is signed in. */
   ME: null as Partial<Profile> | null,
-  /** What this login may do here. */
+  /** What this login may do: pull and verify loads, deliver, and pull deliveries (`pullOrders`). */
   CAN: { pull: false, verify: false, deliver: false, pullOrders: false },
 
   /** The reps' load tickets, also those that are finished. */

@@ -11,17 +11,22 @@ export interface Machine {
   note: string | null
 }
 
-/** What a store's tab says. `tab`: the name of the tab. `sumCost`: what all its machines cost. */
+/** What a store's tab says. */
 export interface StoreTab {
+  /** The store's name. */
   name: string
+  /** The store's customer number; empty if the tab has none. */
   customer_no: string
+  /** The name of the tab. */
   tab: string
   items: Machine[]
+  /** What all machines of the store cost together. */
   sumCost: number
 }
 
 /** What was read from a workbook of lent machines. */
 export interface EquipmentBook {
+  /** What each store's tab says. */
   accounts: StoreTab[]
   /** What was not understood, where it is, and what was done instead. */
   notes: string[]
@@ -51,7 +56,9 @@ function machinesOn(rows: Rows, row: number, note: (words: string) => void): Mac
   const part = cell(rows, row, 1)
   const [, serials, placed, price] = rows[row - 1]!
   const [, many = '1', part_no = part] = /^\(\s*(\d+)\s*\)\s*(.+)$/s.exec(part) ?? []
+  /** How many machines the row stands for. */
   const count = Math.max(1, Number(many))
+  /** The day on which the machines were lent; null if it can't be read. */
   const date = fromSerialDate(placed)
   const serial = writtenIn(serials)
   /** Whether there is a date where the serial number belongs. */
@@ -61,6 +68,7 @@ function machinesOn(rows: Rows, row: number, note: (words: string) => void): Mac
   if (isDated) note(`a date (${serial}) is in the serial column — kept as a note`)
   else if (serial && isNone) note(`serial "${serial}" not understood — left blank`)
   if (writtenIn(placed) && !date) note(`date "${writtenIn(placed)}" not understood — left blank`)
+  /** The cost of all machines of the row together. */
   const cost = figureIn(price, written => {
     note(`cost "${written}" is not a number — left blank`)
     return null

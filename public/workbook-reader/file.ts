@@ -33,6 +33,7 @@ export interface CardReading {
   store: string | null
   /** The store's name, as the workbook has it. */
   name: string
+  /** How old the workbook is. */
   age: Age
   /** What the workbook says of the store itself. */
   card: Card
@@ -57,6 +58,7 @@ export interface CardReading {
 /** What was read of a file: the cards of one store or several, or the machines that are lent to the stores. */
 export interface FileReading {
   cards: CardReading[]
+  /** The lent machines, if the file is a workbook of these. */
   equipment?: EquipmentBook
   /** Why nothing, or nothing further, was read. */
   skip?: string

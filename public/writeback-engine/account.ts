@@ -4,6 +4,7 @@ import { isTemplateText } from '../workbook-reader/runsheet/card.ts'
 import { stemOf, yearOf } from '../workbook-reader/runsheet/identity.ts'
 import { valueAt, type CellValue, type WorkBook } from './book.ts'
 
+/** A store that a workbook may belong to. */
 export interface Account {
   id: string
   name: string
@@ -21,11 +22,13 @@ interface Identity {
   year: number | null
 }
 
+/** An account number without its leading zeros. */
 export const withoutZeros = (number: CellValue): string =>
   String(number ?? '')
     .trim()
     .replace(/^0+/, '')
 
+/** Reads whose workbook this is, from its "Info Sheet" and the name of its file. */
 export function cardIdentity({ Sheets }: WorkBook, fileName: string): Identity {
   const info = Sheets['Info Sheet']
   const name = String(valueAt(info, 3, 2) ?? '').trim()
@@ -41,6 +44,7 @@ const normalized = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCas
 
 /**
  * The workbook's store: by its name, then by its number, then by the file's name. Of several stores with the same name, the number tells which it is.
+ * `noOf`: the accounts' numbers, by the accounts' ids.
  */
 export function accountOf(
   { name, no, stem }: Identity,

@@ -14,7 +14,9 @@ interface Extras {
   setupPath?: string | null
 }
 
+/** What came of writing a plan. */
 interface Applied {
+  /** The new workbook. */
   bytes: Uint8Array<ArrayBuffer>
   /** Cells for fills (quantities that were put onto the shelf) that keep their formulas, because other cells need these. */
   keptFormulas: string[]
@@ -27,6 +29,7 @@ function editRow(sheet: string, row: number, missing: string, edit: (text: strin
   return sheet.slice(0, span.start) + edit(sheet.slice(span.start, span.end)) + sheet.slice(span.end)
 }
 
+/** A number for the cell in this column. Null leaves the cell as it is. */
 type Figure = [column: number, value: number | null]
 
 /** What is written into one row of the sheet. */
@@ -34,6 +37,7 @@ interface Figures {
   row: number
   /** What the error calls the row, if the sheet lacks it. */
   what: string
+  /** The cells, such as "B12", with their numbers. */
   figures: [reference: string, value: number][]
   /**
    * Whether a cell may keep its formula if other cells need that. In a row of fills (quantities that were put onto the shelf), the formula works out
@@ -53,6 +57,7 @@ function datesOf({ visit_date, week_ending }: Visit, { dates }: Places): Figure[
   ]
 }
 
+/** What a call writes into its two rows: dates and counts above, and fills below. */
 function figuresOf({ row, cells }: PlannedRow, dates: Figure[] = []): Figures[] {
   const figuresOn = (at: number, figures: Figure[]) =>
     figures.flatMap(([column, value]): Figures['figures'] =>
@@ -66,6 +71,7 @@ function figuresOf({ row, cells }: PlannedRow, dates: Figure[] = []): Figures[] 
   ]
 }
 
+/** `sheetPath`: the file inside the workbook that holds the sheet with the calls. `adds` and `fills`: what is written. */
 export async function apply(
   source: Uint8Array<ArrayBuffer>,
   sheetPath: string,
@@ -75,10 +81,12 @@ export async function apply(
   const archive = readZip(source)
   /** New texts for files in the workbook's archive, by the files' names. */
   const replaced = await recalculation(archive)
+  /** The text of the sheet with the calls. It is edited step by step. */
   let sheet = await entryText(archive, sheetPath)
   if (sheet === null) throw new Error(`sheet part missing: ${sheetPath}`)
 
   if (added.length) {
+    /** The text of the "Set Up Sheet", which lists the parts. */
     let setUp = setupPath ? await entryText(archive, setupPath) : null
     if (setUp === null) throw new Error(`Set Up Sheet part missing: ${setupPath}`)
     for (const { name, suRow, col } of added) {
@@ -93,6 +101,7 @@ export async function apply(
     replaced.set(setupPath!, setUp)
   }
 
+  /** What is written into the sheet, row by row. */
   const rows = [
     ...adds.flatMap(add => figuresOf(add, datesOf(add.v, places))),
     ...fills.flatMap(fill => figuresOf(fill)),

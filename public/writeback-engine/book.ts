@@ -13,6 +13,7 @@ export type Reader = (bytes: Uint8Array<ArrayBuffer>) => Promise<WorkBook>
 /** The only sheets that are read. A workbook may have dozens of others. */
 export const cardSheets = ['Runsheet', 'Set Up Sheet', 'Info Sheet']
 
+/** The cell in a row and a column, both counted from 1 on. */
 export const cellAt = (sheet: WorkSheet | undefined, row: number, column: number): CellObject | undefined =>
   sheet?.['!data']?.[row - 1]?.[column - 1]
 

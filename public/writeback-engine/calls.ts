@@ -5,6 +5,7 @@ import { cellAt, figure, isTyped, lastRowOf, type WorkSheet } from './book.ts'
 import type { Grid } from './grid.ts'
 import { colLet } from './places.ts'
 
+/** The date of a call, and the last day of the week under which it is booked. */
 interface Dated {
   visit_date: string
   week_ending: string | null
@@ -22,6 +23,7 @@ export interface Call {
   mayBe?: (visit: Dated) => boolean
 }
 
+/** The key of a call: "2026-09-25|9/24/26" for the week's last day and the date. */
 const keyOf = (week: string, date: string) => {
   const [year, month, day] = date.split('-').map(Number)
   return `${week}|${month}/${day}/${year! % 100}`
@@ -61,6 +63,7 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
       grid.calls.push({ iso: date, we: week ?? '', label: key.split('|')[1] + ending })
       continue
     }
+    /** The day of the nearest call above this one that has any; empty if none has. */
     const before = calls.slice(0, i).map(dayOf).findLast(Boolean) ?? ''
     // After the last call with a date, one without a date counts only above the first free row: what somebody has typed further down is no call yet.
     const after = calls.slice(i).map(dayOf).find(Boolean) ?? (row < grid.freeRows[0]! ? '9999' : '')
@@ -84,10 +87,12 @@ export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp
   const last = lastRowOf(sheet)
   const columns = [...new Set([...headers, ...slots].map(({ col }) => col))]
   const formulaAt = (row: number, column: number) => cellAt(sheet, row, column)?.f?.replaceAll('$', '') ?? ''
+  /** Whether the row below has a formula that reads the count in this one. */
   const isSummed = (row: number) =>
     columns.some(col => new RegExp(`(?<![A-Z:!])${colLet(col)}${row}(?![\\d:])`).test(formulaAt(row + 1, col)))
   /** Whether the sheet has the template's formulas, which wait for the counts. */
   const isTemplate = Array.from({ length: last }, (_, i) => i + 1).some(row => row > heads && isSummed(row))
+  /** Whether a row has no call yet, and can take one. */
   const isWaiting = (row: number) =>
     !addsUp(row) &&
     !Object.values(dates).some(column => isTyped(cellAt(sheet, row, column))) &&

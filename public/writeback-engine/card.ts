@@ -15,6 +15,7 @@ import { readBack } from './read-back.ts'
 import { linesOf } from './report.ts'
 import { entryText, readZip } from './zip.ts'
 
+/** What is needed to update a card, besides the workbook itself. */
 export interface Context extends Rules {
   /** The accounts of the territory whose cards are updated. */
   accts: Account[]
@@ -34,9 +35,11 @@ export interface Written {
   lines: string[]
   /** The new workbook; null if nothing was written. */
   bytes: Uint8Array<ArrayBuffer> | null
-  /** How many calls were added, how many were held back because the card may have them already, and how many on the card were filled in. */
+  /** How many calls were added to the card or, with `dry`, would have been. */
   adds: number
+  /** How many calls were not added, because the card may have them already. */
   held: number
+  /** How many calls that were on the card got figures that it lacked. */
   filled: number
   /** False where the card was left alone, for a reason that `lines` tell. */
   ok: boolean
@@ -84,13 +87,17 @@ export async function writeCard(
   if (book.Workbook?.WBProps?.date1904)
     return leaveAlone('could not use its dates, which it counts from 1904 -- left alone')
 
+  /** The store's calls that were made in Fieldhand. */
   const own = visits.filter(({ account_id }) => account_id === account.id)
+  /** Tells whether the calls of a year belong on this card; null if nobody can tell. */
   const isItsYear = yearsOf(identity.year, grid.calls, own, thisYear)
   if (!isItsYear) return leaveAlone('could not tell which year it is for: put the year into its name -- left alone')
+  /** The name of the file, inside the workbook, that holds the sheet with the calls. */
   const sheetPath = await runsheetPart(bytes)
   const sheetText = sheetPath && (await entryText(readZip(bytes), sheetPath))
   const isNeeded = neededFormulas(sheetText ?? '')
   const decision = decide(book, grid, own, isNeeded, filteredRows(sheetText ?? ''), isItsYear, rules)
+  /** Calls that are held back, added to the card, or filled in there; and new columns for parts (`added`). */
   const { held, adds, fills, added } = decision
   assign(result, { held: held.length, adds: adds.length, filled: fills.length })
   say(`${account.name}: the card holds ${grid.dated} visits; the app has ${own.length} visits`)

@@ -4,6 +4,7 @@ import { placeOf } from './places.ts'
 const xmlEsc = (text: string) =>
   text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;')
 
+/** The value of an attribute in an element's opening tag. */
 export const attribute = (tag: string, name: string): string | undefined =>
   new RegExp(`\\s${name}\\s*=\\s*(["'])(.*?)\\1`).exec(tag)?.[2]
 
@@ -42,6 +43,7 @@ interface Cell {
   content: string
 }
 
+/** The cells in the text of a row. */
 function cellsOf(row: string): Cell[] {
   return Array.from(
     row.matchAll(/<c(\s[^>]*?)?(?:\/>|>(.*?)<\/c>)/gs),

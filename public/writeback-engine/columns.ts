@@ -20,6 +20,7 @@ export const squash = (part: string) => strip0(upc(part).replace(/[^A-Z0-9]/g, '
 export function colMap(headers: Heading[], canon: KeyOf | null = null): ColumnOf {
   const exact = new Map(headers.map(({ part, col }) => [upc(part), col]))
   const productOf = canon ?? (() => '')
+  /** The looser comparisons, each with the headings as it compares them. */
   const looser = [(part: string) => strip0(upc(part)), squash, productOf].map(keyOf => ({
     keyOf,
     headings: headers.map(({ part, col }) => ({ col, key: keyOf(part), product: productOf(part) })),

@@ -6,6 +6,7 @@ import type { Grid } from './grid.ts'
 import { isoToSerial } from './places.ts'
 import { fillsOf, newColumns, plan, type NewColumn, type Plan, type PlannedRow, type Visit } from './plan.ts'
 
+/** How calls and parts are compared with those on a card. */
 export interface Rules {
   /** How many days after a call on the card another call may be, and still be taken for the same call with another date. 0 switches that off. */
   near: number
@@ -49,6 +50,7 @@ export function yearsOf(
   const until = Number(last.iso.slice(0, 4))
   // The year in the file's name counts only if it fits the calls. Otherwise it may be a number in the store's name.
   if (named !== null && named >= begun && named <= Math.max(until, ...years) + 1) return year => year === named
+  /** Whether the card has gone on into another year. */
   const isLong = until > begun
   return year => year === begun || (isLong && year > begun)
 }
@@ -64,6 +66,7 @@ export function decide(
   { near, canon }: Rules,
 ): Decision {
   const elsewhere = visits.filter(v => !keyOnCard(grid.existing, v) && !isItsYear(yearOf(v)))
+  /** The calls that belong on this card. */
   const own = visits.filter(v => !elsewhere.includes(v))
   const held = own.flatMap(v => {
     const beside = keyOnCard(grid.existing, v) ? undefined : callNear(v, grid.calls, near)
@@ -72,6 +75,7 @@ export function decide(
   const toWrite = own.filter(v => !held.some(each => each.v === v))
   /** Columns for parts that the card doesn't have yet. */
   const newOnes = newColumns(toWrite, grid, colMap(grid.headers, canon), canon)
+  /** Finds the column of a part, also among the new ones. */
   const cols = colMap([...grid.headers, ...newOnes.map(({ col, name }) => ({ col, part: name }))], canon)
   const planned = plan({ cols, existing: grid.existing, free: grid.freeRows }, toWrite)
   const filled = fillsOf(planned, grid, cols, Sheets['Runsheet']!, isNeeded)

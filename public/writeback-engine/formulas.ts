@@ -14,6 +14,7 @@ export function shifted(formula: string, rows: number, columns: number): string 
   let isSure = !!formula && !/[[\]]|&apos;|&#/.test(formula)
   const moved = formula.replace(pieces, (piece, at: number) => {
     const next = formula[at + piece.length]
+    /** Whether this is a part of a whole column or row, as in `A:A`. */
     const isWhole = /^\$?([A-Z]{1,3}|\d+)$/.test(piece) && (next === ':' || formula[at - 1] === ':')
     const [, toColumn = '', letters = '', toRow = '', digits = ''] =
       /^(\$?)([A-Z]{1,3})(\$?)([1-9]\d*)$/.exec(piece) ?? []
@@ -65,6 +66,7 @@ function sharedFormulas(sheet: string): { holder: Sharer | null; sharers: Sharer
 
 const canMove = (formula: string) => shifted(formula, 0, 0) !== null
 
+/** The smallest area with all these cells, as in "B2:D7". */
 function rangeOf(places: Place[]): string {
   const [columns, rows] = [places.map(({ column }) => column), places.map(({ row }) => row)]
   const [from, to] = [Math.min, Math.max].map(end => colLet(end(...columns)) + end(...rows))
@@ -103,10 +105,12 @@ export function neededFormulas(sheet: string): (reference: string) => boolean {
   const notShared = Array.from(sheet.matchAll(/<f\s[^>]*>/g), ([tag]) => tag).filter(
     tag => attribute(tag, 't') !== 'shared',
   )
+  /** The first and the last cell of each area that one formula fills. */
   const ranges = notShared.flatMap(tag => {
     const [from, to = from] = attribute(tag, 'ref')?.split(':') ?? []
     return from ? [[placeOf(from), placeOf(to!)] as const] : []
   })
+  /** The cells with a shared formula that can't move, each as an area of its own. */
   const immovable = sharedFormulas(sheet).flatMap(({ holder, sharers }) => {
     if (holder && (sharers.length === 1 || canMove(holder.formula))) return []
     return sharers.filter(({ tag }) => attribute(tag, 'ref')).map(place => [place, place] as const)

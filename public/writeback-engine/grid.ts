@@ -40,8 +40,9 @@ export const usualPlaces: Places = { heads: usualHeadRow, dates: { week: 2, mont
 export interface Grid extends Places {
   /** Whether nobody can tell where the card has its parts, or where a date would go. */
   isUnclear: boolean
+  /** The columns that have a part. */
   headers: Heading[]
-  /** The calls on the card, by their keys. */
+  /** The keys of the calls on the card (`callKey`). */
   existing: Set<string>
   /** The row of the last call that has a date or a week. */
   lastRow: number
@@ -50,6 +51,7 @@ export interface Grid extends Places {
   /** How many calls have a week. */
   dated: number
   calls: Call[]
+  /** The columns that still wait for a part. */
   slots: Slot[]
   /** The row of each call, by its key: several rows where the store was called on twice that day. */
   rowsOf: Map<string, number[]>
@@ -61,6 +63,7 @@ const cellsOf = (sheet: WorkSheet): Cell[][] =>
     row.map((value, j) => (value === null && cellAt(sheet, i + 1, j + 1)?.f ? { error: UNANSWERED } : value)),
   )
 
+/** Finds the row in a formula that reads a part number from the "Set Up Sheet". */
 const readsSetUp = /set up sheet'?!\$?B\$?(\d+)/i
 
 /** The row of the "Set Up Sheet" that a heading's formula refers to; 0 if it refers to none. */

@@ -8,6 +8,7 @@ const relationsPart = 'xl/_rels/workbook.xml.rels'
 const typesPart = '[Content_Types].xml'
 const chainPart = 'xl/calcChain.xml'
 
+/** The opening tags of all elements with this name. */
 const elements = (text: string, name: string) => text.match(new RegExp(`<${name}\\s[^>]*>`, 'g')) ?? []
 
 /** The name of the file, inside the workbook's archive, that holds the sheet `sheetName`; null if there is none. */

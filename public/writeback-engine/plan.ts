@@ -5,6 +5,7 @@ import { keyOnCard } from './calls.ts'
 import type { Grid, Slot } from './grid.ts'
 import { colLet } from './places.ts'
 
+/** One part on a call. */
 export interface VisitLine {
   part_no: string
   counted: number | null
@@ -17,6 +18,7 @@ export interface Visit {
   id: string
   account_id: string
   visit_date: string
+  /** The last day of the week under which the call is booked. */
   week_ending: string | null
   lines: VisitLine[]
   /** Parts that are still to be delivered, all or some of them: they are written once the call is complete. */
@@ -28,6 +30,7 @@ interface PlannedCell {
   col: number
   part: string
   counted: number | null
+  /** How many units were put onto the shelf. */
   ordered: number | null
 }
 
@@ -38,15 +41,17 @@ export interface PlannedRow {
   cells: PlannedCell[]
 }
 
-/**
- * `adds`: calls that the card lacks. `skipped`: calls that it has. `noRoom`: calls without a free row. `missingParts`: parts without a column.
- * `fills`: figures that the card lacks of calls that it has.
- */
+/** What is to be written on a card, and what can't be. */
 export interface Plan {
+  /** Calls that the card lacks. */
   adds: PlannedRow[]
+  /** Calls that are on the card already. */
   skipped: { v: Visit; why: string }[]
+  /** Calls that the card lacks and has no free row for. */
   noRoom: Visit[]
+  /** The numbers of parts that have no column on the card. */
   missingParts: Set<string>
+  /** Calls that are on the card, with figures that it lacks. */
   fills: PlannedRow[]
 }
 
@@ -152,6 +157,7 @@ export function newColumns(
   cols: ColumnOf,
   canon?: KeyOf | null,
 ): NewColumn[] {
+  /** The part numbers that the new columns get as their headings. */
   const names = new Set<string>()
   for (const { part_no, counted, ordered } of visits.flatMap(({ lines }) => lines)) {
     if ((figure(counted) || figure(ordered)) && !cols(part_no))

@@ -7,6 +7,7 @@ import { readGrid } from './grid.ts'
 import { colLet } from './places.ts'
 import type { PlannedRow } from './plan.ts'
 
+/** `lines`: what the report says of the check. `ok`: whether everything is there. */
 export function readBack(
   book: WorkBook,
   { adds, fills, added }: Pick<Decision, 'adds' | 'fills' | 'added'>,
@@ -20,10 +21,12 @@ export function readBack(
   const isThere = (row: number) => (cell: PlannedRow['cells'][number]) =>
     holds(row, cell.col, cell.counted) && holds(row + 1, cell.col, cell.ordered)
 
+  /** The added calls that are on the card with all their figures. */
   const rows = adds.filter(({ v, row, cells }) => grid?.existing.has(callKey(v)) && cells.every(isThere(row)))
   const columns = added.filter(({ col, name }) =>
     grid?.headers.some(heading => heading.col === col && upc(heading.part) === upc(name)),
   )
+  /** For each part that was filled in, whether its figures are there. */
   const filled = fills.flatMap(({ row, cells }) => cells.map(isThere(row)))
   const found = filled.filter(Boolean).length
 

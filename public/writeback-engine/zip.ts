@@ -1,19 +1,20 @@
 // Reads and writes ZIP archives, such as workbooks. Entries that aren't replaced are copied as they were packed, so a workbook keeps them unchanged.
 import { crc32 } from '../session/index.ts'
 
-/**
- * A file in the archive. `method`: how it is packed. `mtime` and `mdate`: when it was changed. `csize` and `usize`: its size when packed, and when
- * unpacked.
- */
+/** A file in the archive. */
 interface Entry {
   name: string
   /** The entry's name, byte for byte: not every program writes names in UTF-8. */
   nameBytes: Uint8Array
   flags: number
+  /** How the file is packed: `deflateMethod`, or 0 if it is not. */
   method: number
+  /** When the file was changed: the time and the day, as archives write them. */
   mtime: number
   mdate: number
+  /** A checksum of the file's content. */
   crc: number
+  /** The file's size in bytes: packed, and unpacked. */
   csize: number
   usize: number
   /** The file's rights and attributes, as its system keeps them. */
@@ -78,9 +79,11 @@ export function readZip(u8: Uint8Array<ArrayBuffer>): Archive {
   return { u8, entries }
 }
 
+/** The bytes, packed or unpacked. */
 const converted = async (bytes: Uint8Array<ArrayBuffer>, way: CompressionStream | DecompressionStream) =>
   new Uint8Array(await new Response(new Blob([bytes]).stream().pipeThrough(way)).arrayBuffer())
 
+/** The text of a file in the archive; null if there is no such file. */
 export async function entryText({ u8, entries }: Archive, name: string): Promise<string | null> {
   const entry = entries.find(each => each.name === name)
   if (!entry) return null
@@ -104,6 +107,7 @@ async function pack(entry: Entry, text: string): Promise<Packed> {
   return { ...entry, method: deflateMethod, crc: crc32(content), csize: data.length, usize: content.length, data }
 }
 
+/** The bytes of a new archive: the files of the old one, with some texts replaced. */
 export async function writeZip({ u8, entries }: Archive, replaced: Replaced): Promise<Uint8Array<ArrayBuffer>> {
   /** The entries of the new archive. */
   const kept: Packed[] = []
@@ -119,6 +123,7 @@ export async function writeZip({ u8, entries }: Archive, replaced: Replaced): Pr
   const directoryLength = namesLength + 46 * kept.length
   const archiveBytes = new Uint8Array(directoryStart + directoryLength + 22)
   const view = new DataView(archiveBytes.buffer)
+  /** Where in the archive the next byte is written. */
   let at = 0
   const writeUint16 = (...values: number[]) => {
     for (const value of values) view.setUint16((at += 2) - 2, value, true)

@@ -5,6 +5,7 @@ import { $, draw, html } from '../theme/index.ts'
 import { problemOf, run, type Card } from './run.ts'
 import { page } from './state.ts'
 
+/** The device's database that remembers the folder, and the one table in it. */
 const FOLDER_DB = 'rn-cards'
 const FOLDER_STORE = 'folder'
 
@@ -30,6 +31,7 @@ async function inStore<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore
   }
 }
 
+/** The folder that this login has chosen on this device; undefined if none. */
 const folderGet = () =>
   inStore<FileSystemDirectoryHandle | undefined>('readonly', store => store.get(page.ME?.id ?? '')).catch(
     () => undefined,
@@ -52,6 +54,7 @@ export async function showFolder(): Promise<void> {
   $('folderBox').hidden = false
 }
 
+/** Shows which folder is chosen, and the buttons for it. */
 async function paintFolder(): Promise<void> {
   const folder = await folderGet()
   $<HTMLButtonElement>('folderRun').disabled = !folder
@@ -98,6 +101,7 @@ async function updateFolder(): Promise<void> {
 
 /** A card that is read when its turn comes, and replaced only as a whole: the browser writes a copy beside it until that is complete. */
 function cardIn(handle: FileSystemFileHandle): Card {
+  /** The file as it was when it was read: if it has changed since, it is not replaced. */
   let asRead: File
   return {
     name: handle.name,

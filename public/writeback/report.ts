@@ -6,6 +6,7 @@ import { page } from './state.ts'
 
 /** What an update did to one card. */
 export interface Outcome {
+  /** The name of the card's file. */
   name: string
   lines: string[]
   state: 'updated' | 'no change' | 'left alone' | 'not saved'
@@ -19,6 +20,7 @@ export interface Outcome {
 
 const isProblem = ({ state }: Outcome) => state === 'left alone' || state === 'not saved'
 
+/** Says in short what became of a card: "2 added", "left alone". */
 function pills({ state, adds, filled }: Outcome): Markup {
   if (state !== 'updated') return html`<span class="pill ${state === 'no change' ? '' : 'bad'}">${state}</span>`
   return html`${adds > 0 && html`<span class="pill good">${adds} added</span>`}
@@ -31,10 +33,12 @@ function toneOf(line: string): string {
   return /^HELD|NO ROOM|NOT written/.test(line) ? 'gold' : ''
 }
 
+/** `visits`: how many calls were read for the update, from the day `from` on. */
 export function showResult(outcomes: Outcome[], { visits, from }: { visits: number; from: string }): void {
   const territory = $<HTMLSelectElement>('terr').selectedOptions[0]?.text ?? 'Territory'
   $('ran').textContent = `${territory} · ${counted(visits, 'visit')} worked in Fieldhand since ${usDate(from)}.`
   page.OUTS = outcomes.flatMap(({ name, out }) => (out ? [{ name, bytes: out }] : []))
+  /** The place of the next updated workbook in `page.OUTS`. */
   let downloads = 0
   draw(
     $('cards'),

@@ -21,6 +21,7 @@ const reader: Reader = bytes =>
 
 export const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
 
+/** Updates these cards with the calls of the chosen territory, and shows what became of each. */
 export async function run(chosen: Card[]): Promise<void> {
   // The browser may have asked whether the page may use the folder. In the meantime, another update of cards may have begun. Then this one doesn't
   // start.
@@ -37,6 +38,7 @@ export async function run(chosen: Card[]): Promise<void> {
   await withViewLocked('choices', async () => {
     tell('msg', `Reading ${counted(cards.length, 'card')}…`, 'ok')
     try {
+      /** The territory's accounts and their calls. */
       const read = await readTerritory(territory, from)
       await rnLoadCanon(client)
       // Without the catalogue, a part that the card spells differently would get a second column.

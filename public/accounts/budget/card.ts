@@ -36,6 +36,7 @@ async function readDocuments(account: Account, start: string) {
   // The territory's own accounts, the open one included. All others are stores.
   const internalIds = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
   const stores = page.ACCTS.map(({ id }) => id).filter(id => !internalIds.includes(id))
+  // The documents of the territory's own accounts, and in batches those of the stores.
   const [spent, ...sales] = await Promise.all([
     rnFetchAll(() =>
       documentSummaries()

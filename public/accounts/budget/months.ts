@@ -7,7 +7,9 @@ interface MonthRow {
   key: string
   sales: number
   writeoffs: number
+  /** What was handed out for promotions, in dollars. */
   promo: number
+  /** The value of the parts that were used for equipment, in dollars. */
   equipment: number
 }
 /** The value of one document in dollars, and its month as "2026-08". */
@@ -45,14 +47,17 @@ export function monthsFrom(start: string, today: string): string[] {
 }
 
 export interface Budget {
-  /** The months from the first one that has a figure. */
+  /** The months from the first one that has a figure. `left`: what remains of the budget after the month and all those before it. */
   months: (MonthRow & { left: number })[]
   /** Whether months before the first figure were left out. */
   isCut: boolean
-  /** For all months together: the sales, what was given away, the share of the sales that may be, and what is left of it. */
+  /** The sales of all months together, in dollars. */
   sales: number
+  /** What was written off, given away or used as equipment in all months together, in dollars. */
   spent: number
+  /** What may be spent in all months together: a share of the sales, in dollars. */
   budget: number
+  /** What remains of the budget after all months; negative if it is overdrawn. */
   left: number
 }
 

@@ -10,6 +10,7 @@ import { cardConflicts, type SettingConflict } from './settings.ts'
 /** A file that is not imported, or a card of it. `skip`: why. */
 interface SkippedFile {
   file: string
+  /** The store on the card; missing if the whole file is skipped. */
   name?: string
   skip: string
 }
@@ -57,18 +58,20 @@ export type ReviewRow = SkippedFile | ReviewedCard
 /** `account_no`: the number of an account that this import has made, because its settings may not be saved yet. */
 export type KnownAccount = Account & { account_no?: string }
 
-/**
- * What the page knows of the accounts. `settings`: by account; `lists`: the distributor's price lists; `territory`: the id of the open territory.
- */
+/** What cards are compared with: all that the page knows of the accounts. */
 export interface OnFile {
   accounts: KnownAccount[]
+  /** The settings of each account, by its id. */
   settings: Map<string, Settings>
+  /** The distributor's price lists. */
   lists: (typeof page)['LISTS']
+  /** The id of the open territory. */
   territory: string | undefined
   /** Whether a workbook is of an earlier year, and the account is set up already. */
   bringsOnlyCalls: (account: string, age: Age) => boolean
 }
 
+/** The customer number that is on file for an account; blank without one. */
 const numberOnFile = (account: KnownAccount | null, { settings }: OnFile): string =>
   (settings.get(account?.id ?? '')?.account_no ?? account?.account_no ?? '').trim()
 
@@ -160,10 +163,12 @@ export function skipIfCopy(row: ReviewRow, _: number, rows: ReviewRow[]): Review
   const number = custKey(card.account_no)
   // If the file is named after a store with the same number, it may be that store's own workbook and no copy. So cards with this number are left out.
   const others = rows.filter(isImportable).filter(each => !number || custKey(each.card.account_no) !== number)
+  // The store that the workbook was copied for, if it is a copy.
   const meant = copiedFor(file, name, row, others)
   if (meant) return { file, name, skip: copyWords(meant) }
   const isSame = (each: ReviewedCard) =>
     (!age.year || each.age.year === age.year) && custKey(each.card.account_no) === number
+  // The proper workbook of the store that this copy still names.
   const own = otherWorkbooksOf(row, rows).find(each => isOwn(each) && isSame(each))
   return own ? { file, name, skip: `that is ${own.file}: correct this file's name, or its Info Sheet` } : row
 }

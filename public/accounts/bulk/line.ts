@@ -74,6 +74,7 @@ function termsNote(row: ReviewedCard): Markup | false {
   return !!asked && goldNote(`asks for approval of its terms: ${asked}`)
 }
 
+/** Whether an account is in the open territory, or in none. */
 const isInTerritory = (account: Account | undefined): boolean =>
   !!account && (!account.territory_id || account.territory_id === page.TERR?.id)
 
@@ -182,6 +183,7 @@ export function numberNote(row: ReviewedCard): Markup {
   )
 }
 
+/** Whether neither the card nor its account has a customer number. */
 export const lacksNumber = (row: ReviewedCard): boolean => !row.card.account_no.trim() && !onFileNo(row, onFile())
 
 /** The note below a card's price list: why none was found, or why the account keeps the one that it has. */

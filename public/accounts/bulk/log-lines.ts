@@ -40,7 +40,10 @@ export function shelfNotes(
   ].filter(note => typeof note === 'string')
 }
 
-/** What was noticed about dates, rows and tabs while the calls of a card were read. */
+/**
+ * What was noticed while the calls of a card were read. `odd`: rows that were left out, because their date is unclear; `fixed`: dates whose year was
+ * put right; `aside`: rows that were not taken for calls; `tabs`: notes on further tabs.
+ */
 type ReadingNotes = Partial<Pick<Visits, 'odd' | 'fixed' | 'aside' | 'tabs'>>
 
 /** Notes on calls that were found on further tabs, on years that were typed wrong, and on rows that were not taken for calls. */

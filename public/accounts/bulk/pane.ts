@@ -84,7 +84,9 @@ async function readCards(files: File[]): Promise<void> {
     weekEndsOn: rnWeekEndsOn(),
     today: rnToday(),
   }
+  // What was read from each file, in the order of `files`.
   const readings: FileReading[] = []
+  // The place in `files` of the file that the next free thread reads.
   let nextFile = 0
   const readWithThread = async () => {
     const thread = readingThread(readerData)

@@ -8,6 +8,7 @@ import { cardsToImport, isTakenWhole } from './cards.ts'
 import { aliasOwner, scanUnknownParts, unknownTarget, type UnknownPart } from './parts.ts'
 import { bulk } from './state.ts'
 
+/** What can become of lines with an unknown part number, each with its words in the list. */
 const ACTIONS: [UnknownPart['action'], string][] = [
   ['keep', 'Import it as it is'],
   ['point', 'It is this product…'],
@@ -49,6 +50,7 @@ export function drawUnknownParts(): void {
   for (const at of host.querySelectorAll<HTMLElement>('[data-part]')) paintHint(at)
 }
 
+/** The unknown part number that a row asks about. */
 const partAt = (at: HTMLElement): UnknownPart => bulk.UNKNOWN.get(at.dataset.part!)!
 
 /** Shows which product the typed part number stands for, and whether the spelling on the card may become its short name. */

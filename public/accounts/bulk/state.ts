@@ -14,9 +14,9 @@ export const bulk = {
   UNKNOWN: new Map<string, UnknownPart>(),
   /** The accounts that this import has made. Further workbooks of such a store update its account, and make no second one. */
   MADE: [] as KnownAccount[],
-  /** The accounts whose settings this import has written. */
+  /** The ids of the accounts whose settings this import has written. */
   SETTLED: new Set<string>(),
-  /** The settings on file as the review showed them. */
+  /** The settings on file as the review showed them, by the account's id. */
   SEEN: page.SETTINGS,
   /** Whether files are being read, or something is being written. Files that are dropped meanwhile are refused. */
   isBusy: false,

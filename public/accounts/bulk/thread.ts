@@ -29,6 +29,7 @@ export function readingThread(known: Known): { read: ReadFile; end: () => void }
           end()
           resolveReading({ cards: [], skip: `failed while reading — ${why}` })
         }
+        // The timer that gives the file up.
         const limit = setTimeout(() => giveUp('it took too long'), maxReadTime)
         thread.onmessage = ({ data }: MessageEvent<FromReader>) =>
           'says' in data ? say(data.says) : resolveReading(data.reading)

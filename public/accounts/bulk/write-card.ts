@@ -98,7 +98,7 @@ function settingsToWrite(
   return { settings, kept: [fieldNames(kept.map(({ k }) => k)), isListNews && 'price list'].filter(Boolean).join(', ') }
 }
 
-/** What was imported, and the steps that failed. */
+/** What became of a card. `problems`: the steps that failed, and why; `notes`: what was imported. */
 interface CardOutcome {
   is: 'written'
   problems: string[]
@@ -139,6 +139,7 @@ export async function writeCard(row: ReviewedCard, account: string): Promise<Fai
     'account_id',
   )
   if (!isLive(reading)) return { is: 'failed', why: `settings: ${reading.error?.message ?? NO_SIGNAL}` }
+  // The account's settings on file; none if nobody has set any.
   const [stored] = reading.data
   if (stored) page.SETTINGS.set(account, stored)
   const { settings, kept } = settingsToWrite(row, account, stored)

@@ -13,18 +13,22 @@ import { becomesRequest, lackingWords, makeAccount, sendRequest, writeCard } fro
 /** The sign before a line of the log. `note` is for what is good to know, `sent` for requests, `gold` for what was imported only in part. */
 const LOG_MARKS = { ok: '✓', note: '·', sent: '→', gold: '!', bad: '✗' }
 
+/** Adds a line to the import's log on the page. */
 function log(tone: keyof typeof LOG_MARKS, line: Markup | string): void {
   $('bulkLog').append(element(html`<div class="${tone}"><b>${LOG_MARKS[tone]}</b> ${line}</div>`))
   $('bulkLog').scrollTop = $('bulkLog').scrollHeight
 }
 
-/** How many cards were tried, and what became of them. `incomplete`: the accounts for which some steps failed. */
+/** How many cards were tried, and what became of them. */
 interface ImportTally {
   processed: number
   created: number
   updated: number
+  /** How many cards could not be imported at all. */
   failed: number
+  /** How many cards became a request for a new account. */
   sent: number
+  /** The names of the accounts for which some steps failed. */
   incomplete: string[]
   /** On how many cards something could not be read. */
   leftOut: number
@@ -93,16 +97,19 @@ async function importCard(row: ReviewedCard, tally: ImportTally): Promise<void> 
     )
   }
   row.done = 'imported'
+  // What the account still lacks, in words.
   const needs = lackingWords(row).join(', ')
   const isFullyRead = !row.unread.length && !row.visits.odd?.length
   if (!isFullyRead) tally.leftOut++
   log(isFullyRead ? 'ok' : 'gold', [name, noteWords, needs && `still needs: ${needs}`].filter(Boolean).join(' — '))
 }
 
+/** Shows below the log how the import has ended. */
 function drawBanner(tally: ImportTally, cards: ReviewedCard[]): void {
   const { processed, created, updated, failed, incomplete } = tally
   const skipped = bulk.CARDS.filter(row => !isImportable(row)).length
   // Leaves out cards that have only become a request: they have no account yet that could lack anything.
+  // How many accounts still lack their number or a price list.
   const lacking = cards.filter(row => row.exists && lackingWords(row).length).length
   const title = failed
     ? 'Import finished with failures'

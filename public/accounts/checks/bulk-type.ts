@@ -35,6 +35,7 @@ function renderBulkType(): void {
 async function fillBlankTypes(account_type_id: string, accounts: Account[]): Promise<number | string> {
   const table = () => client.from('rn_account_settings')
   const updated_at = new Date().toISOString()
+  // How many accounts were given the type.
   let filled = 0
   for (const some of batches(accounts.filter(({ id }) => settingsOf(id)))) {
     // oxlint-disable-next-line fieldhand/one-way -- fills in blank types only

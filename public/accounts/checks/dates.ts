@@ -94,6 +94,7 @@ async function deleteVisit({ visit: { id, visit_date }, accountName }: Doubt): P
 async function pressInRow(button: HTMLButtonElement): Promise<void> {
   const row = button.closest<HTMLElement>('[data-id]')!
   const doubt = DATECHK.find(({ visit }) => visit.id === row.dataset.id)!
+  // The proposed dates that a button gives to the call. The buttons Save and Delete have none.
   const { date, week } = button.dataset
   const typed = (box: string) => row.querySelector<HTMLInputElement>(box)!.value
   button.disabled = true

@@ -112,6 +112,7 @@ function addContact(prefix: Prefix): void {
 }
 
 function wireEditor(prefix: Prefix): void {
+  // The line of the editor that an element is in, and the contact on that line.
   const contactAt = (target: EventTarget | null) => {
     const line = (target as Element).closest<HTMLElement>('[data-id]')
     return { line, contact: typedContacts[prefix].find(({ id }) => id === line?.dataset.id) }

@@ -23,8 +23,9 @@ import { LG_PROFS, loadStoreLogins, loginWith } from './logins.ts'
 /** What the dialog is for: making a login, requesting one, or setting a new password. */
 type Mode = 'create' | 'request' | 'reset'
 
-/** The contact that the dialog is open for, and the id of the login whose password it sets. */
+/** The contact that the dialog is open for. */
 let LG_FOR: TypedContact | null = null
+/** The id of the login whose password the dialog sets; null if the contact has no login yet. */
 let LG_USER: string | null = null
 /** What the dialog's main button does. */
 let mode: Mode = 'create'
@@ -69,6 +70,7 @@ function listOtherLogins(email: string): void {
   )
 }
 
+/** Opens the dialog for a contact: to set a new password, or to make a login if there is none. */
 export async function openLogin(contact: TypedContact): Promise<void> {
   LG_FOR = contact
   LG_USER = null

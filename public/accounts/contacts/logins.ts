@@ -6,6 +6,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
 import type { TypedContact } from './records.ts'
 
+/** Somebody who can sign in for a store, to see its figures. */
 type StoreLogin = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role'>
 
 /** The logins of the open account. */
@@ -13,6 +14,7 @@ export let LG_PROFS: StoreLogin[] = []
 /** The account whose logins these are. */
 let loginsAccount = ''
 
+/** Reads who can sign in for the store. */
 export async function loadStoreLogins({ id }: { id: string }): Promise<void> {
   if (loginsAccount !== id) LG_PROFS = []
   loginsAccount = id

@@ -2,7 +2,7 @@
 import { norm } from '../../session/index.ts'
 import type { ListLine } from '../record/lists.ts'
 
-/** A contact as the editor shows it, its texts as typed. */
+/** A contact as the editor shows it, its texts as typed. `role_label`: the title, such as "Service Manager". */
 export interface TypedContact {
   id: string
   role_label: string
@@ -10,7 +10,7 @@ export interface TypedContact {
   email: string
 }
 
-/** A contact as saved. */
+/** A contact as saved. `role_label`: the title, such as "Service Manager". */
 export interface Contact extends ListLine {
   role_label: string
   name: string | null

@@ -96,6 +96,7 @@ export async function addMachine(): Promise<void> {
     return placed.focus()
   }
   eqSay('Saving…', 'busy')
+  // Why the machine's cost is missing, if its price could not be looked up; else null.
   const unpriced = await whyUnpriced([boxes()], sayPrice)
   if (!isOpen(account)) return
   if (unpriced) {

@@ -15,6 +15,7 @@ const readLocations = () =>
 /** A place with stock: the van of a territory, or the warehouse. */
 type Location = NonNullable<Awaited<ReturnType<typeof readLocations>>['data']>[number]
 
+/** The reading of the stock locations, under way or done; undefined before the first, and after a failure. */
 let locationsRead: Promise<{ data: Location[] | null }> | undefined
 
 /** The distributor's stock locations, read only once. After a failure the next call reads again. */
@@ -51,9 +52,11 @@ export async function offerPlaces(id: string, { owned = false } = {}): Promise<v
   if (choices.some(([value]) => value === equipment.EQUIP_FROM_LAST)) select.value = equipment.EQUIP_FROM_LAST
 }
 
+/** Where a new machine comes from. */
 interface Origin {
   /** The location whose stock a machine leaves; null if it comes from no stock. */
   from: string | null
+  /** Whether the shop has bought the machine, so that it isn't lent. */
   isOwned: boolean
 }
 

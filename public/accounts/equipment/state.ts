@@ -3,11 +3,14 @@ import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 
+/** A machine at a store, lent to it or its own. */
 export type Machine = Row<'rn_account_equipment'> & {
   /** The number of the invoice that sold the machine to the store. */
   document_no: string | null
 }
+/** A loan agreement for machines. */
 export type Agreement = Row<'rn_equipment_agreements'>
+/** The receipt for machines that came back from the store. */
 export type Receipt = Row<'rn_equipment_returns'>
 
 /** A store's machines and their papers, as the database answers when they are read and after each act. */
@@ -20,9 +23,11 @@ export interface Register {
 export const equipment = {
   /** The account whose machines these are. */
   EQUIP_FOR: '',
-  /** The machines, those that were returned included; and their loan agreements and return receipts. */
+  /** The store's machines, those that were returned included. */
   EQUIP_ROWS: [] as Machine[],
+  /** The store's loan agreements. */
   AGREEMENTS: [] as Agreement[],
+  /** The receipts for machines that the store has given back. */
   RETURNS: [] as Receipt[],
   /** Whether machines that were returned, or are gone, are shown, too. */
   EQUIP_SHOW_GONE: false,

@@ -13,9 +13,11 @@ const VH_PAGE = 20
 const history = {
   /** The account whose calls these are. */
   VH_FOR: '',
-  /** All calls, newest first; and by call, its lines and its paper. */
+  /** All calls of the account, newest first. */
   VH_VISITS: [] as Call[],
+  /** By the call's id: the lines of its count sheet. Only calls that are drawn have theirs here. */
   VH_LINES: new Map<string, Line[]>(),
+  /** By the call's id: its documents. */
   VH_DOCS: new Map<string, Doc[]>(),
   /** How many calls, from the newest, have their lines and are drawn. */
   VH_SHOWN: 0,
@@ -28,7 +30,7 @@ const documentColumns =
   'id, visit_id, document_no, kind, status, invoice_total, signed_at, signed_on_paper, delivered_at, voided_at'
 const lineColumns = 'id, visit_id, part_no, par_at_visit, counted, ordered, delivered, lost_qty, lost_unit_value'
 
-/** While a call is open, saved or only typed on this device, the button Start says Resume, and a second button starts another call. */
+/** While a call is open, the button Start says Resume, and a second button starts another. `savedCount`: open calls on file. */
 function sayOpenVisit(account: string, savedCount = 0): void {
   if (page.CURRENT?.id !== account) return
   const [start, another] = [$<HTMLAnchorElement>('start'), $<HTMLAnchorElement>('startNew')]
@@ -96,8 +98,10 @@ const loadVisitHistory = newest(readVisits, async ([visits, docs], { id }) => {
 
 /** Reads and draws some more calls. False when their lines could not be read. */
 async function vhMore(): Promise<boolean> {
+  // `from`: how many calls are drawn already.
   const { VH_SHOWN: from, VH_VISITS: visits } = history
   const next = visits.slice(from, from + VH_PAGE)
+  // Why some lines could not be read; blank if all were.
   let failed = ''
   for (const some of batches(
     next.map(visit => visit.id),
@@ -140,6 +144,7 @@ function renderVisitHistory(failed = ''): void {
   ]
     .filter(Boolean)
     .join(' · ')}. Tap a call to see what was counted and ordered.`
+  // How many calls are not drawn yet.
   const left = VH_VISITS.length - VH_SHOWN
   draw(
     $('visitList'),

@@ -20,7 +20,7 @@ export type Call = Pick<
   | 'outcome'
   | 'outcome_reason'
 >
-/** A part on the count sheet of a call. */
+/** A part on the count sheet of a call. `par_at_visit`: its stock level. `lost_qty`: how many units the van could not supply. */
 export type Line = Pick<
   Row<'rn_visit_lines'>,
   'id' | 'visit_id' | 'part_no' | 'par_at_visit' | 'counted' | 'ordered' | 'delivered' | 'lost_qty' | 'lost_unit_value'
@@ -40,10 +40,13 @@ export type Doc = Pick<
   | 'voided_at'
 >
 
-/** By call: its lines, and its documents. `VH_OPEN`: the calls that are unfolded. */
+/** What the table shows besides the calls. */
 interface History {
+  /** By the call's id: the lines of its count sheet. */
   VH_LINES: Map<string, Line[]>
+  /** By the call's id: its documents. */
   VH_DOCS: Map<string, Doc[]>
+  /** The ids of the calls that are unfolded. */
   VH_OPEN: Set<string>
 }
 
@@ -54,9 +57,11 @@ const deliveredQty = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'
 interface Sums {
   /** How many lines were counted. */
   counted: number
-  /** How many units the store got, came back, and were lost because the van had none. */
+  /** How many units the store got. */
   units: number
+  /** How many units came back from the store. */
   returned: number
+  /** How many units the store wanted and the van did not have. */
   lost: number
 }
 

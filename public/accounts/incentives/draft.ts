@@ -66,6 +66,7 @@ export function writeDraft(week = spiff.SHOWN_WEEK): void {
   const { FOR, DIRTY, SENT: sent, REPORT: report } = spiff
   // Without a grid nothing can be typed, and an earlier draft waits until there is one.
   if (!FOR || !week || bodyKind() === 'failed' || bodyKind() === 'build') return
+  // The keys of the boxes that hold unsaved text.
   const typed = unsavedKeys()
   if (!DIRTY || (!typed.length && !hasReportLeftovers())) return dropDraft()
   const counts = Object.fromEntries(typed.map(key => [key, textAt(key)]))

@@ -38,6 +38,7 @@ function sectionIntro(group: Group): string {
   return `${payWords[payOf(group) ?? 'none']} ${headingHint}`
 }
 
+/** The controls above a group's grid: a list of the ways to pay the group, and buttons that change its columns. */
 function groupControls(group: CountedGroup): Markup {
   const payMethod = payOf(group) ?? ''
   const groupWords = GROUP_TITLE[group].toLowerCase()
@@ -168,6 +169,7 @@ export function foldSection(group: Group): void {
   next.querySelector('button')!.focus({ preventScroll: true })
 }
 
+/** Draws the card's body, whatever it shows now, and the notes above it. */
 function drawGrids(): void {
   const host = $('spiffBody')
   drawInPlace(host)

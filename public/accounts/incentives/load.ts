@@ -93,6 +93,7 @@ async function read(store: Store) {
   const box = boxOf('spiffWeek')
   box.value ||= rnPayWeek()
   const week = box.value
+  // The text of every box before the requests are sent.
   const before = allTexts()
   const [grid, saves] = await Promise.all([readGrid(store), readWeek(store, week)])
   return { week, grid, saves, typed: typedSince(before) }
@@ -201,6 +202,7 @@ function layOutGrid(account: string): void {
   // The lines for which the store has a name of its own.
   const withOwnName = shelf.filter(({ line, product }) => product && line.service_label)
   spiff.SERVICE_LABEL = new Map(withOwnName.map(({ line, product }) => [product!.id, line.service_label!]))
+  // The ids of the products that the store carries now.
   const activeProducts = new Set(shelf.filter(({ line }) => line.active).map(({ product }) => product?.id))
   // A column whose part is gone from the shelf stays until what is typed in it is saved.
   const isLeftOut = (column: Column) =>

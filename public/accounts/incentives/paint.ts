@@ -76,9 +76,11 @@ function showTotal(): void {
   const total = gridTotals.reduce((sum, totals) => sum + totals.total, spiffMoney + oem)
   const messageLine = $('spiffMsg')
   const words = `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}`
+  // What is saved and on screen at this moment, to compare with `lastTotalShown`.
   const now = { lines: spiff.LINES, values: JSON.stringify([words, spiff.DIRTY, ...spiff.COUNTS]) }
   if (lastTotalShown?.lines === now.lines && lastTotalShown.values === now.values) return
   lastTotalShown = now
+  // Whether the line shows a total already, and no message.
   const isThere = messageLine.matches('.entry') && !!messageLine.firstChild
   if (isThere && toCents(total)) return setText(messageLine, words)
   messageLine.className = 'msg busy entry'

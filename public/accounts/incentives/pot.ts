@@ -18,6 +18,7 @@ function potWords(name: string, collected: number, paid: number): Markup | false
   return html`${name} collected ${money(collected)} · paid ${money(paid)} ${state}`
 }
 
+/** Names the columns that the grid leaves out, because their part is no longer on the store's shelf. */
 function hiddenColumnsNote(): Markup | false {
   const { length: n } = spiff.HIDDEN
   // Advisors and technicians may have a column each for the same part.
@@ -33,6 +34,7 @@ function potLine(): Markup {
   // `docs`: how many documents count. `outside`: the money of those that were paid out before this system was in use; `outsideN`: how many these are.
   const { spiff: spiffMoney, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
   const { POT_PAID: paid } = spiff
+  // What each pot has collected and paid, in words. A pot that was never used is left out.
   const clauses = [potWords('Spiff', spiffMoney, paid.spiff), potWords('OEM', oem, paid.oem)].filter(
     part => part !== false,
   )
@@ -51,6 +53,7 @@ function potLine(): Markup {
   return html`${[...pieces, hiddenColumnsNote()].filter(part => !!part).map((part, i) => html`${i > 0 && ' · '}${part}`)}`
 }
 
+/** The list of documents that fill the pots, each with a tick box that leaves it out. */
 function documentTable(): Markup {
   if (!spiff.POT_DOCS.length) return html`<p class="muted">No submitted or signed document on this account yet.</p>`
   return html`<div class="scroll boxed"><table class="fit stacks">
@@ -64,6 +67,7 @@ function documentTable(): Markup {
     <p class="sub">Tick a document whose spiff was paid out by hand before the app tracked it. It stays on the account; only the pot stops counting it.</p>`
 }
 
+/** Draws what the pots hold, and the list of their documents if it is open. */
 export function drawPot(): void {
   if (!$('potDocList').hidden) draw($('potDocList'), documentTable())
   draw($('spiffSub'), spiff.FAILED ? html`not read` : potLine())

@@ -36,13 +36,14 @@ export type TokenAsk = Pick<
   'id' | 'colour' | 'old_value' | 'new_value' | 'note' | 'requested_by' | 'requested_at'
 >
 
-/** A document that counts for the account's incentive pots. `no`: its number; `inc`: the incentives that it billed, in dollars. */
+/** A document that counts for the account's incentive pots. `no`: its number. */
 export interface PotDocument {
   id: string
   no: string | null
   date: string | null
   kind: string
   status: string
+  /** The incentives that the document billed, in dollars. */
   inc: number
   /** Whether the document's incentives were paid out by hand, before this system kept track of them. */
   outside: boolean
@@ -56,16 +57,15 @@ export interface Pot {
 }
 export const emptyPot = (): Pot => ({ spiff: 0, oem: 0, brand: null })
 
-/**
- * One line of a dealer's commission report: how many of a service somebody sold, and the dollars that the report pays for one (`rate`) and for all
- * (`amount`). `brand`: the car maker that pays for it; null for the ordinary spiff.
- */
+/** One line of a dealer's commission report: how many of a service somebody sold, and what the report pays for that. */
 export interface ReportLine {
   part_no: string
   name: string
   qty: number
+  /** The dollars that the report pays for one, and for all of them. */
   rate: number
   amount: number
+  /** The car maker that pays for it; null for the ordinary spiff. */
   brand: string | null
 }
 /** One of the store's people whom the card pays. */
@@ -92,6 +92,7 @@ export interface LoosePayee extends Pot, Answerable {
 export interface UnplacedLine extends ReportLine, Answerable {
   group: CountedGroup
   person: Payee
+  /** The product that the line names; null if no product of the catalogue fits, or several do. */
   product_id: string | null
 }
 
@@ -141,9 +142,9 @@ const emptyReading = () => ({
   PEOPLE: { advisor: [], technician: [], parts: [] } as Record<Group, Employee[]>,
   /** The distributor's token values, and the account's own. */
   RATES: [] as Rate[],
-  /** The account's own names for services, by product. */
+  /** The account's own names for services, by the product's id. */
   SERVICE_LABEL: new Map<string, string>(),
-  /** The last week in which somebody was paid, by person. */
+  /** The last week in which somebody was paid, by the person's id. */
   LAST_PAID: new Map<string, string>(),
   /** The documents that fill the pots, newest first. Some may be left out (`outside`). */
   POT_DOCS: [] as PotDocument[],
@@ -158,7 +159,7 @@ const emptyWeek = () => ({
   /** The week's runs, newest first, and the lines of all of them. The payout list adds the runs up, but only the newest one can be edited. */
   RUNS: [] as Run[],
   LINES: [] as Line[],
-  /** See `Week.claim_week`. */
+  /** The later week whose check-in sheet claims back cash that is still paid for this week; null until this week's own sheet is turned in. */
   CLAIM_WEEK: null as string | null,
   /** The text of every box by its key; and the texts as they are saved. A missing key means 0. */
   COUNTS: new Map<string, string>(),

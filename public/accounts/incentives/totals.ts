@@ -16,7 +16,7 @@ import {
 /** Money for the spiff pot, and for the OEM pot. */
 export type Pots = Omit<Pot, 'brand'>
 
-/** `total` includes the cash. */
+/** What a person or a whole group is paid, in dollars. `total` includes the cash. */
 interface CashAndTotal {
   cash: number
   total: number

@@ -42,6 +42,7 @@ async function setPay(group: CountedGroup, value: string): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return
   const method = value === 'card' || value === 'cash' ? value : null
+  // The column of the account's settings that says how this group is paid.
   const column = group === 'advisor' ? 'spiff_pay_advisor' : 'spiff_pay_technician'
   const { id: account_id, distributor_id } = account
   const settings = settingsOf(account_id)
@@ -58,6 +59,7 @@ async function setPay(group: CountedGroup, value: string): Promise<void> {
     (_, stands) => `It reads “${PAY_METHODS[(stands as keyof typeof PAY_METHODS) ?? '']}”`,
     'Choose again to put yours in its place.',
   )
+  // The account's settings as this save has left them; nothing if it has failed.
   const [written] = answer.data ?? []
   // The settings as they are on file now: as saved here, or with what somebody else has chosen meanwhile. Nothing if neither is known.
   const settingsNow = written ?? (answer.others && { ...settings!, [column]: answer.others[0]!.stands ?? null })

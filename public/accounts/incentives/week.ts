@@ -15,6 +15,7 @@ import {
   type Week,
 } from './state.ts'
 
+/** What these payout lines pay together, in dollars. */
 const paidTotal = (lines: Line[]) => sum(lines.map(({ paid }) => paid))
 
 /** The text for each box. All lines of a box are added up: payouts that were moved here from another week are lines of their own. */
@@ -42,6 +43,7 @@ export function fillBoxes({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
  */
 export function potFromShares(): Pot {
   const shares = savedLines().shown.filter(({ staff_group }) => staff_group === 'parts')
+  /** Whether the line is paid from a car maker's money. */
   const isMakers = ({ funded_by }: Line) => funded_by === 'oem'
   return {
     spiff: toCents(paidTotal(shares.filter(line => !isMakers(line)))),
@@ -101,6 +103,7 @@ export function outdatedWords(): string {
   return `${counted(old.length, 'count')} ${is} paid by the settings from when ${they} ${were} saved${rates}.`
 }
 
+/** The note on saved counts that would be paid differently today, with a button that pays them so; blank if there are none. */
 function outdatedNote(): Markup | '' {
   const words = outdatedWords()
   return (
@@ -110,6 +113,7 @@ function outdatedNote(): Markup | '' {
   )
 }
 
+/** Says that the card shows input from this device that was never saved, with a button that discards it. */
 function restoredNote(): Markup | '' {
   const { RESTORED } = spiff
   if (!RESTORED) return ''
@@ -126,6 +130,7 @@ function restoredNote(): Markup | '' {
 
 /** Warns of counts that were filed when the distributor's weeks ended on another day. They show in this week, and a save would replace them. */
 function otherWeekEndWords(): string {
+  // The last day of the week under which the newest run was saved.
   const filed = spiff.RUNS[0]?.week_ending
   if (!filed || filed === spiff.SHOWN_WEEK) return ''
   return `These counts were filed under the week ending ${usDay(filed)}. Saving replaces them.`
@@ -141,7 +146,9 @@ export function weekNotes(): (Markup | string)[] {
   // The card itself says why the account could not be read.
   if (spiff.FAILED) return []
   if (spiff.WEEK_FAILED) return [`Could not read this week's counts: ${spiff.WEEK_FAILED}`]
+  // How many runs the week has.
   const runs = spiff.RUNS.length
+  // The people whom the other runs pay, in words.
   const others = runs > 1 && otherRunWords()
   const several =
     runs > 1 &&

@@ -9,6 +9,7 @@ const askOpenVisits = (accounts: string[]) =>
   rnFetchAll(() => client.from('rn_visits').select('account_id').eq('status', 'open').in('account_id', accounts))
 
 async function askCalls() {
+  // The ids of the territory's accounts, in batches.
   const asked = batches(page.ACCTS.map(({ id }) => id))
   const [last, open] = await Promise.all([Promise.all(asked.map(askLastCalls)), Promise.all(asked.map(askOpenVisits))])
   return { last, open }

@@ -80,6 +80,7 @@ function drawNeedButtons(): void {
   const button = (what: Need, words: string) =>
     html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
   const missing = !page.UNREAD && page.MISSING.size > 0
+  // Whether the page can tell at all that no call is overdue.
   const isKnown = !missing && page.LASTCALL && shownStores().length > 0
   draw(
     $('needs'),

@@ -9,6 +9,7 @@ interface FillResult {
   set: { id: string; weeks: number; calls: number }[]
   /** The accounts with too few calls to tell. */
   thin: string[]
+  /** Why the frequencies could not be estimated or saved. */
   error?: string
 }
 

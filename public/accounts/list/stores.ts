@@ -32,8 +32,9 @@ export interface Known {
   areSettingsRead: boolean
   /** The names of the price lists, by id. */
   lists: Map<string, string>
-  /** By account: the day of its last call, and how many of its visits are open. Null until it was read. */
+  /** By account: the day of its last call. Null until it was read. */
   calls: Map<string, string> | null
+  /** By account: how many of its visits are open. Null until it was read. */
   openVisits: Map<string, number> | null
   /** The stores for which this device holds a count that was never saved. */
   drafts: Set<string>
@@ -75,6 +76,7 @@ export interface Order {
   dir: 1 | -1
 }
 
+/** By column: the text of a store that the list is sorted by. */
 const valueOf: Record<Column, (store: Store) => string> = {
   name: ({ name }) => name,
   no: ({ accountNo }) => accountNo,

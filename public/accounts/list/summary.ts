@@ -7,6 +7,7 @@ import type { Store } from './stores.ts'
 /** A piece of the line. One that is `false` or blank is left out. */
 type Clause = Markup | string | false
 
+/** The clauses in one line, without those that are blank. `by`: what stands between them. */
 export const joined = (clauses: Clause[], by = ' · '): Markup =>
   html`${clauses.filter(Boolean).map((clause, i) => html`${i > 0 && by}${clause}`)}`
 
@@ -26,6 +27,7 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
   if (!live.length) return joined(['No live accounts', retiredButton])
 
   const notSetUp = count(({ isConfigured }) => isConfigured === false)
+  // Whether the page knows of every live store if it was set up.
   const isRead = live.every(({ isConfigured }) => isConfigured !== null)
   const withoutFrequency = count(({ lacksWeeks }) => lacksWeeks)
   return joined([

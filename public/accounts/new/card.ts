@@ -76,6 +76,7 @@ async function createOrRequest(): Promise<void> {
   const boxInUse = document.activeElement
   view().inert = true
   say(isDistributor() ? 'Creating…' : 'Sending…', 'busy')
+  // Why the account could not be made or requested; null if it was.
   const failed = await (isDistributor() ? createWithDetails(newAccount, name) : requestAccount(newAccount.id, name))
   if (failed === null) await leaveCreated(name)
   else say(failed)

@@ -41,6 +41,7 @@ export async function createWithDetails(begun: NewAccount, name: string): Promis
   }
   const typed = readForm('m_')
   if (begun.settings || hasAnything(typed)) {
+    // The settings that an earlier press has saved, as far as the page knows.
     const known = begun.settings ?? {}
     begun.settings = inDoubt(known, typed)
     const row = {
@@ -54,6 +55,7 @@ export async function createWithDetails(begun: NewAccount, name: string): Promis
     begun.settings = typed
   }
   const contacts = liveContacts('m_')
+  // The contacts that an earlier press has saved, as far as the page knows.
   const known = begun.contacts ?? []
   begun.contacts = inDoubt(known, contacts)
   const why = await saveContacts(id, contacts, known)

@@ -72,6 +72,7 @@ function groupSection({ kind, label, one }: (typeof KINDS)[number]): Markup {
   const people = EMP.filter(person => person.kind === kind)
   const isOpen = EMP_ADDR_OPEN.has(kind)
   const columns = COLUMNS.filter(column => isOpen || !EMP_ADDR.includes(column))
+  // How many people lack a part of their address. It is only said while the address columns are hidden.
   const missing = isOpen ? 0 : withoutAddress(people)
   return html`<section data-kind="${kind}">
     <div class="row"><h3>${label} (${people.length})</h3>${

@@ -32,12 +32,16 @@ export const COLUMNS = Object.keys(EMP_COLS) as Column[]
 /** The address columns. They can be hidden for each group of people. */
 export const EMP_ADDR: Column[] = ['address', 'city', 'state', 'postal_code']
 
-/** A person as the card holds it, every text as typed. `source`: who has listed them, a workbook (`spiff-tab`) or somebody here (`manual`). */
+/** A person as the card holds it, every text as typed. */
 export type Person = Record<Column, string> & {
   id: string
+  /** The person's group: `advisor`, `technician` or `parts`. */
   kind: string
+  /** Who has listed the person: a workbook (`spiff-tab`), or somebody here (`manual`). */
   source: string
+  /** When the person was retired; null for everybody else. */
   retired_at: string | null
+  /** The names that the store's commission reports use for the person. */
   dms_aliases: string[]
 }
 
@@ -121,9 +125,11 @@ export interface CardPerson {
  * payouts refer to it, and are no longer retired. Everybody else stays as they are: people who were typed, moved or retired by hand, for instance.
  */
 export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
+  // People whom the import leaves alone, because somebody has typed or corrected them here.
   const untouched = existing.filter(({ source }) => source !== 'spiff-tab')
   const untouchedNames = new Set(untouched.map(({ name }) => norm(name)).filter(Boolean))
   const fromEarlierCard = existing.filter(({ source }) => source === 'spiff-tab')
+  // The people whom the workbook lists, without those who are left alone.
   const current = listed
     .filter(({ name }) => !untouchedNames.has(norm(name)))
     .map((given): Person => {
@@ -153,11 +159,13 @@ export const listedAgain = (people: Person[], stored: StoredPerson[]): StoredPer
 
 const lastFour = (account: string) => `••••${account.slice(-4)}`
 
-/** A person with the number of their payout account, before and after a merge. */
+/** A person whose payout account a merge changes. */
 interface AccountChange {
   id: string
   name: string
+  /** The number of the payout account before the merge. */
   was: string
+  /** The number of the payout account after the merge. */
   now: string
 }
 

@@ -46,6 +46,7 @@ async function retirePaid(gone: SavedPerson[]): Promise<{ paid: string[] } | { w
     rnFetchAll(() => table().select('id, retired_at, rn_spiff_lines(count)').in('id', some)),
   )
   if (!isLive(payouts)) return { why: payouts.error?.message ?? NO_SIGNAL }
+  // The removed people who have payouts.
   const paid = payouts.data.filter(({ rn_spiff_lines: [lines] }) => lines?.count)
   const retired_at = new Date().toISOString()
   const rows = paid.flatMap(({ id, retired_at: since }) => {
@@ -70,6 +71,7 @@ export async function saveEmployees(
   const removedPeople = was.filter(({ id }) => !keptIds.has(id))
   const retired = await retirePaid(removedPeople)
   if ('why' in retired) return retired.why
+  // The removed people who have payouts: they stay on file as retired.
   const keptRetired = removedPeople.filter(({ id }) => retired.paid.includes(id))
   // By person: who has listed them, such as a workbook (`spiff-tab`).
   const source = new Map(people.map(person => [person.id, person.source]))
@@ -81,6 +83,7 @@ export async function saveEmployees(
   return null
 }
 
+/** What an import of people answers. */
 export interface PeopleImport {
   /** The names of people whom the workbook doesn't list. */
   gone: string[]
@@ -88,9 +91,11 @@ export interface PeopleImport {
   moved: ReturnType<typeof accountChanges>
 }
 
-/** Whether people are removed whom the spiff tab doesn't list; and whether its payout accounts replace those on file. */
+/** What an import does to people who are on file already. */
 export interface ImportWishes {
+  /** Whether people are removed whom the workbook's spiff tab doesn't list. */
   leavers: boolean
+  /** Whether the payout accounts of the workbook replace those on file. */
   payouts: boolean
 }
 

@@ -61,6 +61,7 @@ export const readCards = (account: Account): Promise<unknown> =>
 /** The state of each card when it was filled or last saved; empty while no account is open. */
 const savedStates = new Map<RecordCard, unknown>()
 
+/** What the card held when it was filled or last saved; undefined while no account is open. */
 export const savedState = (card: RecordCard): unknown => savedStates.get(card)
 
 /** From now on, the card counts as changed if it differs from `state`. After a save, that is what was sent, without what has been typed since. */

@@ -42,6 +42,7 @@ function whatIsUnsaved(): string {
   return detailDirty() ? `${accountName()} and its incentive counts` : `the incentive counts for ${accountName()}`
 }
 
+/** Saves the record and the incentive counts, as far as they were changed. Returns whether that has succeeded. */
 const saveAll = async () => (!detailDirty() || (await saveDetail())) && (!spiffDirty() || (await page.SPIFF!.save()))
 
 /** Puts the cards back to what is saved: the browser may show this page again as it was left. */
@@ -80,6 +81,7 @@ const accountIn = (address: string | null) => new URL(address ?? '', location.hr
 /** Puts the record's address back after a Back: the record still shows while the person is asked, and the next Back has to ask again. */
 async function restoreAddress(): Promise<void> {
   const { navigation } = window
+  // The place of the present entry in the browser's history.
   const at = navigation?.currentEntry?.index ?? 0
   // The entry in the browser's history that shows this record, and is the fewest steps away.
   const [nearest] = (navigation?.entries() ?? [])
@@ -116,6 +118,7 @@ async function followAddress(): Promise<void> {
   const a = rnParam('a')
   if (isShowing('detail') && a === page.CURRENT?.id) return
   if (isShowing('detail') && isDirty()) {
+    // Where Back or Forward was leading: the entry in the browser's history, and its address.
     const [entry, address] = [window.navigation?.currentEntry?.key, location.href]
     await restoreAddress()
     if (await leaveDetail()) await leadOn(entry, address)

@@ -23,6 +23,7 @@ export interface ListLine {
   id: string
 }
 
+/** By column: what messages call it. */
 const columnLabels: Record<string, string> = { ...EMP_COLS, role_label: 'Title', kind: 'Group' }
 
 /**
@@ -55,6 +56,7 @@ export async function saveList<L extends List>(
     rest: { account_id, distributor_id, sort: stored.get(id)?.sort ?? ++lastSort },
   }))
   const removedRows = known.filter(({ id }) => stored.has(id) && !now.some(line => line.id === id))
+  // The rows to write, and those to delete: their `now` is null.
   const all = [...rows, ...removedRows.map(({ id, ...line }) => ({ key: { id }, now: null, known: line }))]
   // The person's name for a message, as it is on file: on the card it may have been typed over.
   const nameOf = (id: unknown) => {

@@ -62,6 +62,7 @@ export function rnPaintSaves(): void {
     'unsaved',
     saveButtons().some(({ hidden }) => !hidden),
   )
+  // The Save button of the incentive counts, which are saved apart from the record.
   const counts = document.getElementById('spiffSave')
   if (counts) counts.hidden = !spiffDirty() && !counts.matches(':focus-visible')
 }
@@ -128,7 +129,9 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
   const missing = (await readMissing(account.id)) ?? (!page.PRODUCTS_READ && 'catalogue')
   if (missing)
     return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
+  // Why the save has stopped, as a sentence; undefined while nothing has failed.
   let stopped: string | undefined
+  // Whether this press has saved a card already.
   let hasSavedOne = false
   for (const card of allCards()) {
     if (!isChanged(card) && !card.waits?.()) continue

@@ -3,6 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 
+/** What belongs to an account, and would be lost or left behind without it. */
 export interface Attachments {
   /** How many rows each table has for this account, in the order in which messages name them. */
   counts: Map<string, number>
@@ -16,8 +17,9 @@ export interface Attachments {
   logins: number
   /** A mark that changes with any of these figures. The deletion is refused if the mark differs from the one that the person has seen. */
   mark: string
-  /** Rows of Servatra, the program that shares this database. They are not deleted. */
+  /** How many presentations Servatra, the program that shares this database, has saved for the account. They are not deleted. */
   presentations: number
+  /** How many activation records Servatra has for the account. They are not deleted. */
   accountApps: number
 }
 

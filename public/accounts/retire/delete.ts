@@ -139,6 +139,7 @@ const alsoDeleted = ({ counts }: Attachments): string[] =>
 /** Asks before an account with calls or documents is deleted. That is only possible as a copy of another account. */
 function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: string) => unknown): void {
   const { id, name, archived_at } = account
+  // In words: the account's calls and documents, what Servatra keeps of it, and what else is deleted.
   const [history, stays, also] = [historyOf(attached), staysInServatra(attached), alsoDeleted(attached)]
   askRemove(
     `Delete ${name}?`,

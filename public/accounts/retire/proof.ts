@@ -1,13 +1,13 @@
 // Says whether an account is proven to be only a copy of another one. It is, if the other account has all of its calls.
 import { counted } from '../../theme/index.ts'
 
-/**
- * What the backend found when it compared the calls of an account with those of the one to keep: how many there are on the account (0 if none has a
- * line), how many on the one to keep, and the days of those that the one to keep lacks.
- */
+/** What the backend found when it compared the calls of an account with those of the account to keep. */
 export interface Compared {
+  /** How many calls the account has; 0 if none of them has a line. */
   calls: number
+  /** How many calls the account to keep has. */
   kept: number
+  /** The days of the calls that the account to keep lacks. */
   alone: string[]
 }
 

@@ -52,6 +52,7 @@ export async function archiveAccount(): Promise<void> {
       .eq('account_id', account.id)
       .neq('status', 'done'),
   ])
+  // What is not finished at the account, in words, such as "2 calls".
   const open = attached ? stillOpenWords(attached) : []
   confirmThenTyped(
     `Retire ${account.name}?`,

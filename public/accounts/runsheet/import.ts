@@ -128,6 +128,7 @@ type ParsedCard = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
 /** Reads the calls of a workbook, and how old it is. */
 function readCalls(file: string, book: WorkBook): Pick<CardImport, 'file' | 'shelf' | 'visits' | 'spiff' | 'age'> {
+  // The shelf as the workbook lists it.
   const onCard = parseShelf(book, keyOf)
   const visits = readVisits(book, file, onCard)
   return { file, shelf: onCard, visits, ...peopleAndAge(book, visits, file, thisYear()) }
@@ -222,6 +223,7 @@ async function readOne(file: File, isWhole = false): Promise<void> {
       html`<b>That does not look like a runsheet.</b> No "Set Up Sheet" or "Info Sheet". Sheets found: ${reading.sheets.join(', ')}`,
     )
 
+  // The name of what could not be read, such as the catalogue; nothing if all was.
   const missing = await readCompared(account.id)
   if (!isLatest()) return
   if (missing)

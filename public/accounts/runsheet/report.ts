@@ -24,17 +24,21 @@ export interface CardImport {
   file: string
   /** The open account's name. */
   account: string
+  /** What the workbook says of the store itself: its number, address, terms and contacts, for instance. */
   card: Card
   /** Whether the workbook has a "Set Up Sheet" (`su`), and an "Info Sheet". */
   su: boolean
   info: boolean
   /** The price list that the card's words mean. */
   list: { name: string } | null
+  /** The shelf as the workbook lists it, or why it can't be read. */
   shelf: Shelf | Unread
+  /** The workbook's Pricing tab, and how well it fits the shelf. */
   pricing: Pricing | Unread
   priced: Priced
   /** The people on the workbook's spiff tab. */
   spiff: Spiff | Unread
+  /** The store's past calls, or why they can't be read. */
   visits: ReturnType<typeof parseVisits>
   age: Age
   /** The card's values that were not taken. */
@@ -52,6 +56,7 @@ export interface CardImport {
 /** The store's name on the card; blank where the template's own words still stand. */
 export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
 
+/** Joins those texts that are not blank. */
 const joined = (texts: (string | number | null | false)[], between: string) =>
   texts.filter(text => text !== null && text !== '' && text !== false).join(between)
 const quoted = (texts: string[]) => texts.map(text => `“${text}”`).join(', ')
@@ -117,6 +122,7 @@ function importedRows(taken: CardImport): [string, string | number | null][] {
   ]
 }
 
+/** What messages call a setting. `key`: its column. */
 const fieldWords = (key: string) =>
   key === 'price_list_id' ? 'price list' : (CARD_FIELD_LABEL[key as keyof typeof CARD_FIELD_LABEL] ?? key)
 
@@ -130,6 +136,7 @@ const goneNotes = ({ gone: { lines, people }, moved }: CardImport): (Markup | fa
     html`<label class="tick"><input type="checkbox" checked> <span>Change ${accountChangeWords(moved)}</span></label>`,
 ]
 
+/** Names the shelf's parts that have no row on the Pricing tab, and the rows there whose part is not on the shelf. */
 function shelfNotes({ shelf, pricing, priced }: CardImport): (Markup | false)[] {
   if (!shelf.ok) return []
   if (!pricing.ok)

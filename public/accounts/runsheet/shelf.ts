@@ -96,6 +96,7 @@ export async function importShelf(
   ])
   const why = refusal(written, 0)
   if (why !== null) return { why }
+  // The incentives that were sent, by the id of the shelf line.
   const sentIncentives = new Map(rows.map(({ key, now }) => [key.id, incTriplet(now)]))
   const held = written
     .data!.filter(row => !incSame(incTriplet(row), sentIncentives.get(row.id)!))

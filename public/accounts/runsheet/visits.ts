@@ -15,6 +15,7 @@ export interface Imported {
   skipped: number
   /** How many lines were written. */
   lines: number
+  /** Why the import failed; missing if it has worked. */
   error?: string
 }
 
@@ -90,6 +91,7 @@ export function callsOnFile<C extends CallDates, V extends CallDates>(calls: C[]
   return found
 }
 
+/** Reads all calls that the database has of an account, with their lines. */
 async function readOnFile(account: string): Promise<CallOnFile[] | { error: string }> {
   const visits = await rnFetchAll(() =>
     client.from('rn_visits').select('id, visit_date, week_ending, source').eq('account_id', account),
@@ -111,6 +113,7 @@ async function readOnFile(account: string): Promise<CallOnFile[] | { error: stri
 /** A call from a workbook, with the id that it has or gets in the database. */
 type CallWithId = CardVisit & { id: string }
 
+/** The rows to write for the lines of a call. */
 const linesOf = ({ id: visit_id, lines }: CallWithId): Insert<'rn_visit_lines'>[] =>
   lines.map(line => ({
     ...line,

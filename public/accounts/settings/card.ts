@@ -11,6 +11,7 @@ import { CHECKS, FIELDS, rnPct, type TypedSettings } from './fields.ts'
 import { controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
 import { readTermPending, sendTerms, showTerms } from './terms.ts'
 
+/** All that the card saves. */
 interface NameAndSettings {
   name: string
   settings: TypedSettings
@@ -77,7 +78,7 @@ export const settingsCard: RecordCard<NameAndSettings> = {
     const renamed = now.name === was.name ? {} : await saveName(account, now.name, was.name)
     if (renamed.failed) return renamed
     const terms = now.settings.terms as string | null
-    // The terms that an account begins with need nobody's approval.
+    // Whether the new terms have to be requested. Those that an account begins with need nobody's approval.
     const isHeld = page.TERM_HOLD && !!settingsOf(account.id) && 'terms' in changesOf(now.settings, was.settings)
     const known = isHeld ? { ...was.settings, terms } : was.settings
     const refused = await saveSettings(account, now.settings, known)

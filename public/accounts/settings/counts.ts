@@ -4,6 +4,7 @@ import { COUNTED } from './fields.ts'
 import { controlOf } from './form.ts'
 import { $ } from '../../theme/index.ts'
 
+/** What the headcounts need to know of a person. */
 type Counted = Pick<Employee, 'name' | 'kind' | 'retired_at'>
 
 /** The people on the People card, saved or not. */

@@ -2,20 +2,21 @@
 import { PAY_WAYS } from '../../session/index.ts'
 import type { Settings } from '../state.ts'
 
-/**
- * A box of the settings form. `group`: it is about the account, its billing address, or its headcount. `length`: the most characters that it takes.
- */
+/** A box of the settings form. */
 interface Field {
+  /** What the box is about: the account, its billing address, or its headcount. */
   group: 'acct' | 'bill' | 'ppl'
   column: keyof Settings
   label: string
   kind: 'text' | 'number' | 'notes' | 'terms' | 'list'
+  /** A remark beside the box. */
   hint?: string
   wide?: boolean
   min?: number
   max?: number
   /** With a step the box takes decimals, without one only whole numbers. */
   step?: number
+  /** The most characters that the box takes. */
   length?: number
   /** The box shows a percent, which is stored as a fraction. */
   percent?: boolean

@@ -65,6 +65,7 @@ export function renderForm(prefix: Prefix, grid: Element, checks: Element): void
   })
 }
 
+/** The columns of the billing address. */
 const billColumns = FIELDS.filter(one => one.group === 'bill').map(({ column }) => column)
 
 /** Shows or hides the boxes of the billing address. A press that hides them also empties them: while all are blank, the store itself is billed. */

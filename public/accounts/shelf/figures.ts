@@ -15,10 +15,13 @@ export function ratesNow(): Rates {
   return { rate: num(controlOf('f_', 'labor_rate').value), markup }
 }
 
+/** All that is calculated for one line of the shelf. */
 export interface Figures {
+  /** Not one amount, but all figures about the part: its cost, incentives, markup and retail price. */
   price: PriceRow
+  /** All figures about the labor: its hourly rate, and what it costs the customer. */
   labor: LaborRow
-  /** What the service costs the customer. */
+  /** What the service costs the customer in all, in dollars: parts and labor. */
   total: number | null
 }
 

@@ -41,6 +41,7 @@ export interface WaitingChange {
 
 /** The three shares of a line's incentive: the advisor's, the technician's, and a third one that the screen calls ALT. */
 export type Triplet = (number | null)[]
+/** The columns that hold the shares of a `Triplet`, in the same order. */
 export const INC_KEYS = ['advisor_incentive', 'tech_incentive', 'alt_incentive'] as const
 
 export const shelf = {
@@ -48,6 +49,7 @@ export const shelf = {
   of: '',
   /** The lines as they are now, saved or not. */
   SHELF: [] as Line[],
+  /** Which view shows: the parts with their stock levels, or their prices. */
   SHELF_VIEW: 'stock' as 'stock' | 'pricing',
   /** The column that the lines were last sorted by; null once somebody has dragged one. */
   SHELF_SORT: null as 'part_no' | 'service_label' | 'par' | null,
@@ -68,7 +70,7 @@ export const shelf = {
 
 /**
  * The product behind each part number as it is typed on the shelf. Kept until the catalogue is read again, because each keystroke looks up the
- * products of all lines.
+ * products of all lines. `from`: the catalogue in which the products were found. `of`: the products, by part number as typed.
  */
 let productsByPart = { from: page.PRODUCT_BY, of: new Map<string, Product | null>() }
 

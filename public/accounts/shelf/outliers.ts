@@ -5,6 +5,7 @@ import { page } from '../state.ts'
 import { shelf } from './lines.ts'
 import { num } from './pricing.ts'
 
+/** What an account pays its people for selling a part, in dollars. */
 interface LineIncentives {
   account_id: string
   part_no: string

@@ -24,6 +24,7 @@ function setProperties(box: HTMLInputElement, values: Partial<HTMLInputElement>)
 
 /** Repaints the part numbers of the lines in `typed`, and of other lines if the typing has made them duplicates, or has ended that. */
 function paintPartNumbers(typed: Set<number>): void {
+  // The parts that are listed on several lines.
   const twice = shelfDupes()
   for (const [i, line] of shelf.SHELF.entries()) {
     if (!typed.has(i) && isDupe(line, twice) === !!line._wasDupe) continue

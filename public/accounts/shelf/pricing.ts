@@ -3,6 +3,7 @@
 import { toCents } from '../../session/index.ts'
 import type { Line } from './lines.ts'
 
+/** A figure as it is typed in a box, or as it is stored. */
 type Figure = number | string | null | undefined
 
 /** The number in a figure that was typed or is stored; null without one. */
@@ -30,23 +31,27 @@ export interface PriceRow {
   inc: number | null
   /** Services that one container yields; null for what is sold as a unit. */
   svcPerCont: number | null
-  /**
-   * The incentive for one container: as calculated; whether somebody has typed another one; what is billed; and how much more than that is paid out.
-   */
+  /** The incentive for one container, as calculated from the three shares. */
   incCalc: number | null
+  /** Whether somebody has typed another incentive for the container. */
   incManual: boolean
+  /** The incentive for one container that is billed: the typed one, or else the calculated one. */
   incBilled: number | null
+  /** How much more incentive is paid out for a container than is billed; negative if it is less. */
   shortfall: number | null
-  /** Cost of one service: without incentives; and with them, which the markup is applied to. */
+  /** Cost of one service, without incentives. */
   costPerService: number | null
+  /** Cost of one service with its incentives. The markup is applied to this. */
   basis: number | null
   /** Cost of one container, with its incentive. */
   costAllIn: number | null
   /** The line's own markup, or else the account's. */
   markupForBasis: number | null
-  /** The retail price for one service: as that markup gives it; whether somebody has typed another one; and the one that applies. */
+  /** The retail price for one service, as `markupForBasis` gives it. */
   computedRetail: number | null
+  /** Whether somebody has typed another retail price. */
   retailIsManual: boolean
+  /** The retail price for one service that applies: the typed one, or else the calculated one. */
   retail: number | null
   /** The markup that applies. If a retail price was typed, it is the markup that this price amounts to. */
   markup: number | null
@@ -108,13 +113,15 @@ export function priceRow(line: Line, cost: number | null, rates: Rates): PriceRo
 
 /** What the labor for one service costs the customer, in dollars. */
 export interface LaborRow {
-  /** The hourly rate of the line, or else of the account; and what the line's time costs at it. */
+  /** The hourly rate of the line, or else of the account. */
   rateForTime: number | null
+  /** The price of the labor, calculated from the line's time and `rateForTime`. */
   computed: number | null
   /** Whether somebody has typed the labor's price. */
   isManual: boolean
-  /** The hourly rate that the price amounts to, and the price that applies. */
+  /** The hourly rate that the price amounts to. */
   rateInForce: number | null
+  /** The price of the labor that applies: the typed one, or else the calculated one. */
   charge: number | null
 }
 
@@ -141,6 +148,7 @@ export const pmoney = (figure: number | null): string =>
 export const zed = (figure: Figure): string => (num(figure) ? String(figure) : '')
 /** A calculated figure as text, but blank for 0: for boxes that show it in grey or read-only. */
 export const fixed = (figure: Figure): string => (num(figure) ? inCents(num(figure)!) : '')
+/** A number of services, with two decimals at most. */
 export const fmtSvc = (figure: number): string => String(Math.round(figure * 100) / 100)
 
 /** The warning about a typed container incentive that differs from what is paid out; empty without one. */

@@ -9,10 +9,12 @@ import { repriceAll } from './paint.ts'
 import { inCents, num } from './pricing.ts'
 import { shelfSummary } from './summary.ts'
 
+/** A column of the exported workbook: its heading, and what it holds for a line of the shelf. */
 type Column = [heading: string, value: (line: Line, figures: Figures) => Cell | undefined]
 
 /** Says "yes" where somebody has typed a figure that is otherwise calculated. */
 const setByHand = (key: keyof Line) => (line: Line) => (num(line[key] as number | null) === null ? '' : 'yes')
+/** The figure that a line holds in this column; null without one. */
 const figureIn = (key: keyof Line) => (line: Line) => num(line[key] as number | null)
 
 /** The columns of the exported workbook. */

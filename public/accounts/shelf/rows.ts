@@ -7,16 +7,19 @@ import { catalogueLabel, keyOf, resolveProduct, shelf, shelfDupes, type Line } f
 import { markOf } from './marks.ts'
 import { fmtSvc, gapWords, num, pmoney, zed } from './pricing.ts'
 
+/** A column of a line of the shelf. */
 type Key = keyof Line
 
-/** What a box shows, and how. `text`: it takes text, not a figure. `cls`: its CSS class. */
+/** What a box shows, and how. */
 interface BoxOptions {
   value?: unknown
   placeholder?: string
   title?: string
   step?: number
+  /** The CSS class of the box. */
   cls?: string
   readOnly?: boolean
+  /** Whether the box takes text, not a figure. */
   text?: boolean
 }
 
@@ -28,6 +31,7 @@ function box(
 ): Markup {
   const line = shelf.SHELF[i]!
   const mark = markOf(line, key)
+  // The attributes of a box for text, or of one for a figure.
   const kind = text
     ? html`autocomplete="off" spellcheck="false"`
     : html`type="number" min="0" step="${step}" inputmode="${step === 1 ? 'numeric' : 'decimal'}" autocomplete="off"`
@@ -85,6 +89,7 @@ export const restoreButton = (i: number, wording: string): Markup =>
 export const isReworded = (line: Line): boolean =>
   !!line.service_label?.trim() && !!wordingOf(line) && wordingOf(line) !== line.service_label.trim()
 
+/** The cell by which a line is dragged to another place. */
 const grip = (i: number) => html`<td class="grip" data-grip="${i}" title="Drag to reorder">⋮⋮</td>`
 const removeButton = (i: number) =>
   html`<button type="button" class="btn quiet sm" data-remove="${i}" title="Remove" aria-label="Remove">×</button>`
@@ -155,6 +160,7 @@ function pricingCells(line: Line, i: number): Markup {
   const stateCell = (key: 'markup' | 'labor_rate', state: BoxState, step: number) =>
     html`<td class="n${key === 'labor_rate' && ' cash'}">${box(i, key, { ...state, step, cls: state.readOnly || state.value ? 'edited' : '' })}</td>`
   const shareCell = (key: Key) => cashCell(key, { value: zed(line[key] as number | null) }, 'inc')
+  // Whether the incentives for a service are higher than the cost of what it uses.
   const isSteep = price.costPerService !== null && price.inc !== null && price.inc > price.costPerService
   const unitTip =
     price.svcPerCont === null
@@ -216,6 +222,7 @@ const widths = {
 
 export function shelfTable(): Markup {
   const isPricing = shelf.SHELF_VIEW === 'pricing'
+  // The parts that are listed on several lines.
   const twice = shelfDupes()
   const growth = (width: number, i: number) => (i === 2 && !isPricing ? 6 * width : width)
   const columns = widths[shelf.SHELF_VIEW].map((width, i) => `minmax(${width}px, ${growth(width, i)}fr)`).join(' ')

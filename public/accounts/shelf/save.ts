@@ -79,8 +79,9 @@ export function shelfNow(): LineToSave[] {
 interface IncentiveRequest {
   line: string
   part_no: string
-  /** The incentives that are asked for, and those that the line has. */
+  /** The three shares of the incentive that are asked for. */
   triplet: Triplet
+  /** The three shares that the line has now. */
   inForce: Triplet
   /** The line's request that waits already. It is corrected then. */
   request: WaitingChange | undefined
@@ -99,6 +100,7 @@ const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) =
 /** Which figures of a line the store's own manager has changed, as noted on file, without those that were typed over on this page. */
 function marksLeft({ shop_edits }: LineToSave, known: LineToSave | undefined, onFile: ShelfLine, typed: string[]) {
   const marks = { shop_edits: onFile.shop_edits, part_no: '' }
+  // The columns that were marked as changed by the store when the page read the line.
   const before = possibleValues(known?.shop_edits).flatMap(edits => Object.keys(edits ?? {}))
   for (const key of [...typed, ...before.filter(key => !(key in ((shop_edits ?? {}) as object)))])
     removeShopMark(marks, key)
@@ -129,6 +131,7 @@ function planShelf(
   const rows = removedLines.map(line => ({ key: { id: line.id }, now: null, known: { part_no: line.part_no } }))
   const plan: ShelfPlan = { rows, ask: [], withdraw: [] }
   const before = new Map(known.map(line => [line.id, line]))
+  // Whether lines were moved here. Only then is the order saved, too.
   const isArranged = isMoved(lines, known)
   // The last place on the stored shelf. Lines that were added go behind it.
   let lastPlace = Math.max(-1, ...Array.from(stored.values(), ({ sort }) => sort))
@@ -147,6 +150,7 @@ function planShelf(
       // Only incentives that somebody has typed are taken from the boxes. The other boxes may show a request that was decided meanwhile.
       const stays = request ? incAsked(request, inForce) : inForce
       const triplet = incTriplet(line).map((share, i) => (typed.includes(INC_KEYS[i]!) ? share : stays[i]!))
+      // Whether the request that this page shows still waits.
       const isWaiting = !!shown && request?.id === shown.id
       if (incSame(triplet, inForce)) plan.withdraw.push(...(isWaiting ? [shown] : []))
       // Requests the line's incentives if somebody has typed one, unless a request that this page shows asks for the same ones already.
@@ -244,6 +248,7 @@ async function sendRequest(
   return inserted.error?.code === '23505' ? correct(id) : refusal(inserted)
 }
 
+/** What the page says after a save about incentive changes that were requested, or withdrawn. */
 const requestsNote = (asked: number, withdrawn: number): string =>
   [
     asked &&
@@ -275,9 +280,11 @@ function whyNotSavable(): string {
 
 /** Lines that somebody else has added, for a product that is about to be added here, too. */
 function addedByOthers(lines: LineToSave[], known: LineToSave[], stored: Stored): ShelfLine[] {
+  // The keys of the parts that somebody has added here, or typed over another part.
   const keys = new Set(
     lines.filter(({ id, part_no }) => stored.get(id)?.part_no !== part_no).map(({ part_no }) => keyOf(part_no)),
   )
+  // The ids of the lines that this page knows.
   const own = new Set([...lines, ...known].map(({ id }) => id))
   return [...stored.values()].filter(({ id, part_no }) => !own.has(id) && keys.has(keyOf(part_no)))
 }
@@ -360,6 +367,7 @@ async function write(
         why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}`,
       }
   }
+  // Whether any request was sent or withdrawn.
   const hasChanged = plan.ask.length + plan.withdraw.length > 0
   // If the requests can't be read again after the save, the page shows those that it knows.
   if (page.SPIFF_HOLD)

@@ -7,6 +7,7 @@ import { resolveProduct, shelf, shelfDupes } from './lines.ts'
 
 export function shelfSummary(twice = shelfDupes()): void {
   const lines = shelf.SHELF.filter(({ part_no }) => part_no.trim())
+  // How many lines have a part that the catalogue lacks.
   const unknown = lines.filter(({ part_no }) => !resolveProduct(part_no)).length
   redraw($('shelfCount'), isUnread('shelf', lines) ? 'not read' : counted(lines.length, 'line'))
   redraw(

@@ -39,6 +39,7 @@ function sayUnread(): void {
 /** Writes the figures that are known so far into the tiles. */
 function writeFigures(): void {
   sayUnread()
+  // How many stores there are, without retired ones.
   const accounts = notRetired([...page.ACCT_BY.values()].flat()).length
   const seesNoTerritory = hasNoTerritories()
   const badgeWords = gridWords({

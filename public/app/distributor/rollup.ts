@@ -67,6 +67,7 @@ function tableByTerritory(leadsTo: string, columns: Column[]): Markup {
   </table></div>`
 }
 
+/** The class for figures that nobody has to act on. */
 const alwaysMuted = () => 'muted'
 
 /** The column that counts the documents with one status. */

@@ -15,43 +15,51 @@ import {
 /** A number as the database answers it: large ones come as text. */
 type Figure = number | string | null
 
-/**
- * What `rn_home_rollup` answers; its figures may come as text. `n` counts rows, `spiff_paid` is what the bank pays out this week, `equipment` the
- * machines on loan, `hand` how many different parts each stock location (`locs`) has, and `calls` what is on the calendar.
- */
+/** What `rn_home_rollup` answers; its figures may come as text. */
 export interface Rollup {
+  /** The territories with a check-in sheet for this week, and whether it is turned in (`submitted`). */
   sheets: { territory_id: string; submitted: boolean }[]
+  /** What the bank pays out this week. */
   spiff_paid: Figure
+  /** How many calls each store has (`n`), and how many of them are open. */
   visits: { account_id: string; n: Figure; open: Figure }[]
+  /** How many documents (`n`) of each status a store has. */
   invoices: { account_id: string; status: string; n: Figure }[]
   /** Documents of one call that bill the same goods. */
   twice: { account_id: string; docs: { id: string; kind: string; document_no: string | null }[] }[]
+  /** How many machines each store has on loan, what these cost, and how many it has returned. */
   equipment: { territory_id: string | null; account_id: string; machines: Figure; cost: Figure; returned: Figure }[]
+  /** The stock locations: the vans and the warehouse. */
   locs: { id: string; territory_id: string | null; kind: string; name: string; active: boolean }[]
+  /** How many different parts each stock location has. */
   hand: { location_id: string; parts: Figure; counted: Figure }[]
+  /** Calls on the calendar: how many are planned, how many were made (`called`), and how many of the planned ones are overdue. */
   calls: { territory_id: string; planned: Figure; called: Figure; overdue: Figure }[]
 }
 
 /** The statuses of documents that have a column of their own. `ordered`: sent to the warehouse, for delivery. */
 export const STATUSES = ['draft', 'ordered', 'issued', 'signed', 'void'] as const
 
-/**
- * What is shown for one territory: its calls and how many are open, its documents by status (`inv`), the machines on loan there with their cost, its
- * stock locations with how many parts they have, and what is on its calendar.
- */
+/** The figures that are shown for one territory, all still 0. */
 const noFigures = () => ({
+  /** All calls, and those that are open. */
   visits: 0,
   open: 0,
+  /** The number of documents, by status. `other`: those with none of `STATUSES`. */
   inv: { draft: 0, ordered: 0, issued: 0, signed: 0, void: 0, other: 0, all: 0 },
+  /** The number of machines on loan, what they cost together, and how many others were returned. */
   machines: 0,
   cost: 0,
   returned: 0,
+  /** The number of stock locations, and of different parts there. */
   locs: 0,
   parts: 0,
+  /** Calls on the calendar: planned ones, those that were made (`called`), and how many of the planned ones are overdue. */
   planned: 0,
   called: 0,
   overdue: 0,
 })
+/** The figures that are shown for one territory. */
 export type TerritoryFigures = ReturnType<typeof noFigures>
 
 /** The figures of each territory, by its id. Figures that belong to none of these territories are dropped. */
@@ -98,21 +106,24 @@ export function rollUp(
   return byTerritory
 }
 
-/** The present pay week of the distributor. `week`: the day on which it ends. `paid`: the payouts that were saved for it. */
+/** The present pay week of the distributor. `week`: the day on which it ends. */
 export interface OrgWeek {
   week: string
   /** The ids of the territories whose check-in sheets are turned in. */
   turnedIn: string[]
+  /** The sum that the bank pays out for this week. */
   paid: number
 }
 
-/** What the tiles of the distributor's Home are about. `people`: how many have a login. */
+/** What the tiles of the distributor's Home are about. */
 export interface GridFigures {
+  /** How many territories there are. */
   territories: number
   /** Of how many of these territories this login may read figures. */
   reached: number
   /** How many accounts there are; null when they could not be read. */
   accounts: number | null
+  /** How many people have a login. */
   people: number
   /** Requests waiting; null until counted. */
   waiting: number | null
@@ -120,6 +131,7 @@ export interface GridFigures {
   rollup: Map<string, TerritoryFigures> | null
   /** How many calls were billed twice. */
   twice: number
+  /** How many check-in sheets are turned in this week, and the sum that the bank pays out; null until read. */
   week: { turnedIn: number; paid: number } | null
 }
 
@@ -134,8 +146,10 @@ export function gridWords({
   twice,
   week,
 }: GridFigures): Record<string, Markup | string> {
+  // One figure, added up over all territories.
   const sum = (figure: (of: TerritoryFigures) => number) =>
     [...(rollup?.values() ?? [])].reduce((total, of) => total + figure(of), 0)
+  // How many machines are on loan.
   const machines = sum(of => of.machines)
   const openCalls = sum(of => of.open)
   return {

@@ -27,6 +27,7 @@ function drawTwice(): void {
   draw($('twiceList'), html`${page.TWICE.map(callRow)}`)
 }
 
+/** Notes that both documents of a call are right. Then the call is not listed any more. */
 async function acceptBoth(call: BilledTwice): Promise<void> {
   const ids = call.docs.map(({ id }) => id)
   // oxlint-disable-next-line fieldhand/one-way -- an admin says that both documents are right
@@ -38,6 +39,7 @@ async function acceptBoth(call: BilledTwice): Promise<void> {
   await changed('rollup')
 }
 
+/** The list of calls that were billed twice. */
 export const billedTwice: Card = {
   wire() {
     whenChanged(['rollup'], drawTwice)

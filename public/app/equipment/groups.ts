@@ -30,19 +30,22 @@ interface Places {
   stores: (Named & { territory_id: string | null })[]
 }
 
-/** The number of machines on site with their total cost, and how many have been returned. */
 export interface Counts {
+  /** How many machines are on site. */
   on: number
+  /** What the machines on site cost together. */
   cost: number
+  /** How many other machines have been returned. */
   returned: number
 }
 
-/** A store and its machines. The counts include returned machines, even where `machines` leaves them out. */
+/** A store and its machines. */
 export interface StoreMachines extends Counts {
   id: string
   name: string
   /** False for a store that was deleted or that this login may not read: there is no record to open. */
   isKnown: boolean
+  /** The machines to list. Returned ones are left out unless somebody asked for them, but `returned` always counts them. */
   machines: Machine[]
 }
 
@@ -73,6 +76,7 @@ export function equipGroups(
   const positions = new Map(territories.map(({ id }, i) => [id, i]))
   const nameOf = (id: string) => territories.find(territory => territory.id === id)?.name ?? '?'
 
+  // A store with its machines, from its id and all machines that it ever had.
   const storeOf = ([id, group]: [string, Machine[]]): StoreMachines => ({
     id,
     name: storesById.get(id)?.name ?? group[0]!.account_name ?? '(account gone)',

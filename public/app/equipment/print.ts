@@ -12,6 +12,7 @@ const territoryName = ({ name }: TerritoryMachines) => name ?? '(unassigned)'
 /** What is printed on the sheet of one store. */
 const storeSheet = (territory: TerritoryMachines, { id, name, machines, cost }: StoreMachines): OnSite => {
   const { account_no, address, city, state, postal_code } = page.SETT_BY.get(id) ?? {}
+  // The store's address.
   const place = { address, city, state: state?.trim().toUpperCase(), postal_code }
   return { territory: territoryName(territory), name, account_no, ...place, machines, cost }
 }
@@ -21,6 +22,7 @@ const storeSheet = (territory: TerritoryMachines, { id, name, machines, cost }: 
  * tree shows them.
  */
 export async function openEquipPrint(key: string, territories: TerritoryMachines[]): Promise<void> {
+  // `kind`: `t:` for a territory, `a:` for a store, and anything else for all.
   const [kind, id] = [key.slice(0, 2), key.slice(2)]
   const chosen = kind === 't:' ? territories.filter(territory => territory.id === id) : territories
   // A sheet for each store that has machines.

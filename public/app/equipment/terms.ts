@@ -35,7 +35,9 @@ let EQ_TERMS: Wording[] = []
 /** The state whose wording is on the form. */
 let EQ_PICK = ''
 
+/** The boxes for the person who signs for the distributor. */
 const signerColumns = ['signatory_name', 'signatory_title']
+/** The boxes for the wording of one state. */
 const wordingColumns = ['code', 'title', 'body']
 const DEFAULT_TITLE = 'EQUIPMENT LOAN AGREEMENT'
 
@@ -140,6 +142,7 @@ async function addState(): Promise<void> {
   tellTerms(`${state} has no wording yet. Type it in and Save.`, 'busy')
 }
 
+/** The box of the form with this name. */
 const boxIn = (name: string) => $('equip').querySelector<HTMLInputElement>(`[name=${name}]`)!
 
 /** The last wording sent, with its id. The same words are sent under the same id, so that a second press after a lost answer adds nothing. */
@@ -160,6 +163,7 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
   const isSame = (['code', 'title', 'body'] as const).every(name => (onFile?.[name] || null) === wording[name])
   if (onFile?.id && isSame && !isUnanswered) return null
   const words = JSON.stringify(wording)
+  // The id of the wording that this page has sent before this one.
   const { id: lastSentId } = sent
   if (sent.words !== words) sent = { words, id: crypto.randomUUID() }
   const answer = await client.rpc('rn_equipment_word', {
@@ -221,6 +225,7 @@ async function save(): Promise<void> {
   tellTerms(words, tone)
 }
 
+/** The form for the wording of loan agreements, and for who signs them. */
 export const agreementTerms: Card = {
   wire() {
     whenChanged(['arrival'], () => {

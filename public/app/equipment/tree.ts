@@ -22,6 +22,7 @@ let EQ_ROWS: Machine[] | null = null
 const machinesByTerritory = (showReturned = false): TerritoryMachines[] =>
   equipGroups(EQ_ROWS ?? [], { territories: page.TERRS, stores: [...page.ACCT_BY.values()].flat() }, showReturned)
 
+/** `key`: what the button prints, as `openEquipPrint` takes it. `of`: the name of that. */
 const printButton = (key: string, of: string) =>
   html`<button type="button" class="btn sm" data-print="${key}" aria-label="Print ${of}">Print</button>`
 
@@ -88,6 +89,7 @@ function renderEquipTree(): void {
   if (!EQ_ROWS.length) return draw($('eqTree'), html`<p class="empty">No equipment recorded yet.</p>`)
   const name = page.ORG_NAME || 'Distributor'
   const { on, cost, returned: returnedCount } = countsOf(EQ_ROWS)
+  // For example "12 machines on site · $3,400.00 · 2 returned".
   const total = `${counted(on, 'machine')} on site · ${money(cost)}${returnedWords(returnedCount)}`
   draw(
     $('eqTree'),

@@ -28,6 +28,7 @@ function drawHome(): void {
   drawGrid(territory, accounts)
 }
 
+/** The Home of one territory. */
 export const home: Card = {
   wire() {
     whenChanged(['territory'], drawHome)

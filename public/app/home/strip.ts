@@ -18,11 +18,13 @@ const tileRowsBeside = (height: number): string => String(Math.ceil(height / 142
 const HEIGHT_KEY = 'rn.todayHeight'
 const lastHeight = () => Number(device.read(HEIGHT_KEY) ?? 220)
 
+/** The markup of the strip: the calls of today, then those that are still open from another day, each with its button. */
 function stripHtml({ id }: Territory, { stops, carried, note }: Today): Markup {
   // The page that a call leads back to. The address bar can't tell: it may still name another view while this is drawn.
   const returnAddress = encodeURIComponent(page.VIEWING?.id === id ? `app.html?t=${id}` : 'app.html')
   // The call to go on with: one that is begun, or else the first that is not.
   const nextStop = stops.find(({ main }) => main) ?? stops.find(({ act }) => act === 'Start')
+  // One call, with the button that leads to it.
   const line = (stop: Stop) => {
     const { account, state, tone, act, main } = stop
     const visit = `visit.html?a=${account.id}&t=${id}&from=${returnAddress}`
@@ -54,6 +56,7 @@ const readingHtml = () => html`
 
 /** Draws the strip above a grid of tiles. If the calls can't be read it is hidden, because an empty strip would mean a free day. */
 export function todayAbove(grid: string): (territory: Territory, accounts: Store[]) => Promise<void> {
+  // The strip itself.
   const host = element(html`<section class="card today" hidden></section>`)
   /** The id of the territory that the strip shows. */
   let shown = ''

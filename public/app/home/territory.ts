@@ -28,6 +28,7 @@ export function accountsLine(accounts: Store[]): string {
   return counted(active.length, 'account') + setUpWords
 }
 
+/** The tiles of one territory, one for each page. Their badges get the figures later, from `writeFigures`. */
 function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
   const hasNoStores = !accounts.length && !areStoresUnread()
   const query = `?t=${encodeURIComponent(id)}`

@@ -32,8 +32,10 @@ interface Account {
 /** A line of the strip: a store, how its call stands, and the button that leads to the call. */
 export interface Stop {
   account: Account
+  /** How the call stands, in words, such as "in progress"; empty if it is not begun. */
   state: string
   tone: 'gold' | 'good' | ''
+  /** What the button says. */
   act: 'Start' | 'Resume' | 'Open'
   /** Whether the call was planned for today and is begun. Its button is highlighted, so that the rep goes on with it. */
   main: boolean
@@ -41,6 +43,7 @@ export interface Stop {
 
 /** What the strip “Today” shows. */
 export interface Today {
+  /** The calls planned for today, without those that only wait for a delivery. */
   stops: Stop[]
   /** Open calls on stores that are not planned for today. */
   carried: Stop[]

@@ -1,13 +1,12 @@
 // The texts that a distributor writes for its stores, and the message after one was saved.
 import { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS } from '../../session/index.ts'
 
-/**
- * What a distributor has written for its stores: a card on their page, whose link reads `link_label`, or the e-mail after a visit, whose subject is
- * `title` and which has no link.
- */
+/** What a distributor has written for its stores: a card on their page, or the e-mail after a visit. */
 export interface ShopText {
+  /** The heading of the card, or the subject of the e-mail. */
   title: string
   body: string
+  /** The address that the card links to, and the words of that link. Both are empty for the e-mail. */
   link_url: string
   link_label: string
 }
@@ -21,6 +20,7 @@ export interface TextSlot {
   shipped?: { subject: string; body: string }
 }
 
+/** The three texts: two cards on the stores' page, and the e-mail after a visit. */
 export const SHOP_SLOTS: TextSlot[] = [
   {
     key: 'newsletter',

@@ -35,6 +35,7 @@ const startOverButton = html`<button type="button" class="btn" data-shipped
 
 function formHtml(slot: TextSlot): Markup {
   const { key, heading, about, shipped } = slot
+  // The id of the form.
   const form = formOf(slot)
   const mayWrite = rnIsAdmin(page.ME?.role)
   const save = html`<button type="submit" id="${form}Save" class="btn go">Save ${heading.toLowerCase()}</button>`
@@ -120,6 +121,7 @@ function columnsOf(slot: TextSlot, typed: Record<string, unknown>) {
 
 async function save(key: string): Promise<void> {
   const slot = SHOP_SLOTS.find(one => one.key === key)!
+  // The id of the form.
   const form = formOf(slot)
   const typed = readForm(form, boxNames(slot))
   const text = trimmedText(typed)
@@ -142,6 +144,7 @@ async function save(key: string): Promise<void> {
   tellInForm(slot, savedWords(slot, text, lastRead?.has(key) ?? !isEmpty(withoutDefault(slot, text))))
 }
 
+/** Puts the default wording back into the boxes. Nothing is saved yet. */
 function startFromShipped(form: HTMLFormElement): void {
   const slot = SHOP_SLOTS.find(({ key }) => key === form.dataset.slot)!
   form.querySelector('input')!.value = slot.shipped!.subject
@@ -149,6 +152,7 @@ function startFromShipped(form: HTMLFormElement): void {
   tellInForm(slot, 'The default wording is back in the boxes — press Save to use it.')
 }
 
+/** The forms for the three texts. */
 export const storeTexts: Card = {
   view: 'orgshop',
   load: () => loadTexts(),

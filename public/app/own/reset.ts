@@ -6,6 +6,7 @@ import { rnLeaveResetLink, rnResetPassword } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
 
+/** The ids of the three cards, one of which shows until somebody is signed in. */
 const cardIds = { main: 'loginCard', reset: 'resetCard', recover: 'recoverCard' }
 
 /** Shows one of three cards: signing in, asking for a reset link, or choosing a new password. */

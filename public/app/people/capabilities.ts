@@ -117,8 +117,10 @@ const CAPS: Capability[] = [
 
 /** The capabilities that are kept in `role_capabilities`, a table that is shared with Servatra. */
 const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
+/** The roles that can be allowed something: the columns of the table. */
 const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
 
+/** The two database tables that say what is granted. */
 const tables = ['rn_role_capabilities', 'role_capabilities'] as const
 type Table = (typeof tables)[number]
 const tableOf = (capability: string): Table =>
@@ -192,6 +194,7 @@ async function save(box: HTMLInputElement): Promise<void> {
   tell('capNote', `Saved — ${rnRoleLabel(role)} may ${checked ? 'now' : 'no longer'} ${label.toLowerCase()}.`, 'ok')
 }
 
+/** The table in which admins tick what each role may do. */
 export const capabilities: Card = {
   wire() {
     whenChanged(['distributor'], () => ifShown('orgusers', loadCaps()))

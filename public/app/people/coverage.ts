@@ -12,6 +12,7 @@ const couldNotRead = 'Could not read which territories this person covers.'
 
 /** The boxes to tick, one for each territory. */
 const ticks = () => [...$('u_coverbox').querySelectorAll('input')]
+/** Whether a tick was changed and not saved yet. */
 const isChanged = (tick: HTMLInputElement) => tick.checked !== tick.defaultChecked
 
 /** Draws a box to tick for each territory. Ticks that were changed and not saved yet stay as they are. */
@@ -49,6 +50,7 @@ export function drawCoverage(person: Person): void {
 /** Saves the ticks. The row of an unticked territory is deleted, not given an end date. */
 async function writeTicks(person: Person): Promise<string | null> {
   const { id: person_id, role } = person
+  // `now`: null where the row is to be deleted. `known`: null where there was no row when the ticks were drawn.
   const rows = ticks().map(({ value, checked, defaultChecked, dataset }) => ({
     key: { person_id, role, scope_kind: 'territory', scope_id: value },
     now: checked ? {} : null,
@@ -81,6 +83,7 @@ async function save(person: Person): Promise<void> {
   })
 }
 
+/** The territories that a manager oversees, in the dialog of their login. */
 export const coverage: Card = {
   wire() {
     whenChanged(['distributor'], () => {

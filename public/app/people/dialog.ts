@@ -66,6 +66,7 @@ export function openUserDialog(id: string | null): void {
   openModal('mUser', person ? undefined : boxOf('u_name'), mayHidePassword)
 }
 
+/** Fills the dialog for a new login, with a suggested password. */
 function showNew(): void {
   $('u_title').textContent = 'Add a login'
   $('u_sub').textContent =
@@ -121,6 +122,7 @@ async function showOverseen(person: Person): Promise<void> {
   const groups = await readOverseen({ p_person: person.id })
   // The dialog may show somebody else by now.
   if (!groups?.length || !above.isConnected) return
+  // The stores that the login sees besides its own.
   const others = groups.flatMap(({ stores }) => stores).filter(({ id }) => id !== person.dealer_id)
   const names = others.map(({ name }) => name).join(', ') || 'no other store yet'
   const through = groups.length === 1 ? 'a group' : `${groups.length} groups`
@@ -170,6 +172,7 @@ async function createLogin(): Promise<void> {
     ...(kind === 'territory' && { territory_id: choiceBox('u_scope').value }),
     ...(kind === 'account' && { dealer_id: pickedHome() }),
   }
+  // The login with the typed e-mail address, if there is one.
   const findLogin = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
   // A login that had this address before.
   const existing = findLogin()
@@ -193,6 +196,7 @@ async function createLogin(): Promise<void> {
     // The login gets its other stores last. If they are missing, the login is deleted, so that the next press creates it with all of them.
     const lacksStores = isAnswerLost && group && (await readOverseen({ p_person: created.id }))?.length === 0
     if (lacksStores) {
+      // The answer to deleting the incomplete login.
       const back = await askAdmin({ action: 'delete', userId: created.id })
       await refreshPeople()
       if (back.error) answer.error = 'The login was created without its other stores. Delete it, then add it again.'

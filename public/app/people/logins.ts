@@ -9,6 +9,7 @@ import {
 } from '../../session/index.ts'
 import type { Person } from '../state.ts'
 
+/** Asks the login service to create, change or delete a login, for instance. */
 export const askAdmin = (request: AdminRequest): Promise<AdminAnswer> => callAdmin(client, request)
 
 /** Sets the typed password. If it is blank, the login service makes one. `overrode`: it has made one in place of the typed one. */

@@ -15,8 +15,9 @@ const nothingPicked = () => ({
   stores: new Set<string>(),
   /** The ticked store that the new login belongs to. It sees the others through a group. */
   home: null as string | null,
-  /** What is typed to search the stores (`q`), and as the name of a new group. */
+  /** What is typed to search the stores. */
   q: '',
+  /** What is typed as the name of a new group. */
   gname: '',
   /** The id for a new group. It stays the same when Create is pressed again, so that no second group is made. */
   group: crypto.randomUUID(),
@@ -189,6 +190,7 @@ export function joinedWords(
   return ` It oversees ${group_stores.length} stores through the group ${group_name}${put}.`
 }
 
+/** Called when a store was ticked or unticked. The first ticked store is the home, until the person chooses another. */
 function pickStore({ value: id, checked }: HTMLInputElement): void {
   if (checked) picked.stores.add(id)
   else picked.stores.delete(id)

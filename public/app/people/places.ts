@@ -9,9 +9,10 @@ const TREE_BRANCH = { warehouse: ['warehouse_manager', 'driver'], account: ['man
 /** The roles that are given territories to oversee. A rep has one of their own, and a warehouse serves them all. */
 export const COVERS_TERRITORIES = ['sales_manager']
 
+/** What decides which territories somebody runs or oversees. */
 type Who = Pick<Person, 'id' | 'role' | 'territory_id'>
 
-/** The territories that somebody oversees. A row that names another role than their present one grants nothing. */
+/** The ids of the territories that somebody oversees. A row that names another role than their present one grants nothing. */
 export const coveredBy = ({ id, role }: Who, assigns: Assignment[], today: string): string[] =>
   assigns
     .filter(row => row.person_id === id && row.role === role && (!row.ends_on || row.ends_on >= today))
@@ -45,11 +46,14 @@ interface Organisation {
   ASSIGNS: Assignment[]
 }
 
-/** Everybody with a login, by branch of the tree. A territory's `reps` are all who run or cover it, `stores` those with logins. */
+/** Everybody with a login, by branch of the tree. */
 export interface PeopleTree {
   admins: Person[]
+  /** The sales managers. */
   management: Person[]
+  /** Warehouse managers and drivers. */
   warehouse: Person[]
+  /** `reps`: all who run or cover the territory. `stores`: only stores that have logins. */
   territories: { territory: Territory; reps: Person[]; stores: { store: Store; logins: Person[] }[] }[]
   /** People whose territory or store is unknown to this page. */
   rest: Person[]
@@ -57,7 +61,9 @@ export interface PeopleTree {
 
 /** Sorts people into the tree's branches. An admin or manager who runs or covers a territory is listed there, too; everybody else only once. */
 export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organisation, today: string): PeopleTree {
+  // Everybody who is in a branch already.
   const placed = new Set<Person>()
+  // Answers those who belong to a branch and are in none yet. From then on, they count as placed.
   const takeUnplaced = (belongs: (person: Person) => boolean) => {
     const taken = people.filter(person => !placed.has(person) && belongs(person))
     for (const person of taken) placed.add(person)

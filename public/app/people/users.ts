@@ -79,7 +79,9 @@ function restBranch(people: Person[]): Markup {
 function drawUsers(): void {
   $('usersNone').hidden = page.PROFS.length > 0
   const { admins, management, warehouse, territories, rest } = placePeople(page.PROFS, page, rnToday())
+  // How many people are in a list, in words.
   const people = (list: Person[]) => counted(list.length, 'person', 'people')
+  // How many people work in the warehouse, in words.
   const logins = counted(warehouse.length, 'login')
   // Nobody can read logins that are senior to their own. So only admins are told that there is no admin.
   const noAdmins = rnIsAdmin(page.ME?.role) ? 'No distributor admin' : `Not shown to a ${rnRoleLabel(page.ME?.role)}.`
@@ -105,6 +107,7 @@ function labelExpandButton(): void {
   if (button) button.textContent = toggleAllWords($('userTree'))
 }
 
+/** The tree of everybody with a login. */
 export const users: Card = {
   wire() {
     whenChanged(['distributor'], () => {

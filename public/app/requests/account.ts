@@ -49,6 +49,7 @@ export function settingsAsked(asked: unknown, account_no: string | null): Partia
   return isFilled ? copy : null
 }
 
+/** A contact of the new account. `sort`: its place among the contacts. */
 type Contact = Required<Omit<Insert<'rn_account_contacts'>, 'id' | 'distributor_id' | 'account_id' | 'updated_at'>>
 
 /** The contacts of a request, in its order, without those that lack a role, or both name and e-mail address. */

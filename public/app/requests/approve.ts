@@ -39,6 +39,7 @@ export async function wasApproved(kind: Kind, id: string, why: string | null): P
   await loadRequests()
   const request = queue.byKind.get(kind)?.find(one => one.id === id)
   if (request?.status === 'approved' && request.approved_by === page.ME?.id) return true
+  // Whether the requests could not be read again, so that nobody can tell what became of the approval.
   const isUnread = !!queue.decidedUnread
   if (why === null && isUnread) readWithSignal()
   tell('reqMsg', why ?? (isUnread ? NO_ANSWER : 'No connection — nothing was changed.'))

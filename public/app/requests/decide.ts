@@ -23,6 +23,7 @@ function changeFor(act: Act): [object, string] | null {
   return [{ revoked_at: now, revoke_reason: why }, 'Took back the approval on']
 }
 
+/** The status that each act gives to a request. */
 const STATUS_AFTER: Record<Act, string> = {
   approve: 'approved',
   decline: 'declined',
@@ -70,6 +71,7 @@ export async function decide(act: Act, kind: Kind, id: string, seen: string): Pr
   if (!row) return
   const request = { ...row, kind } as unknown as Request
   await loadRequests()
+  // The request's new status, in words.
   const now = RN_REQ_WORDS[request.status] ?? request.status
   tell('reqMsg', `${doneWords} ${requestInWords(request, act, nameOf)} — now ${now}.`, 'ok')
 }

@@ -19,6 +19,7 @@ export async function approveLoginRequest(id: string, seen: string): Promise<voi
   const question = `Create ${/^[aeiou]/.test(kind) ? 'an' : 'a'} ${kind} login for ${who} at ${account_name || 'the account'}?`
   if (!(await rnConfirm(`${question}\n\nNo email is sent; the rep hands it over in person.`))) return
   tell('reqMsg', 'Creating the login…', 'busy')
+  // The answer of the login service, with the password of the new login.
   const made = await askAdmin({ action: 'approve', request: id, seen })
   if (made.error) {
     const refused = `The login was not created, so nothing was approved: ${made.error}`

@@ -16,8 +16,9 @@ export const queue = {
   byKind: new Map<Kind, Request[]>(),
   /** Names of people whose login was deleted, by its id. */
   gone: {} as Record<string, string>,
-  /** The error, if the last reading of `waiting` or of `byKind` failed. */
+  /** The error, if the last reading of `waiting` failed. */
   waitingUnread: null as ReadError,
+  /** The error, if the last reading of `byKind` failed. */
   decidedUnread: null as ReadError,
 }
 
@@ -101,6 +102,7 @@ const countRequests = newest(readCount, async answer => {
   return isLive(answer)
 })
 
+/** Reads the requests when their view opens. Before that, they are only counted. */
 export const requestQueue: Card = {
   view: 'orgreq',
   load: loadRequests,

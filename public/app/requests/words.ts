@@ -4,6 +4,7 @@ import { rnToday, usDate } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { monthDay, numberOf } from '../figures.ts'
 
+/** The kinds of request, each with its name on the screen. */
 export const REQ_KIND = {
   special_order: 'Special order',
   time_off: 'Time off',
@@ -111,6 +112,7 @@ export function whatIsAsked(request: Request, person: PersonName): [string, stri
       const address = joined(', ', asked.address, asked.city, asked.state, asked.postal_code)
       const terms = asked.terms && `terms ${asked.terms}`
       const contacts = Array.isArray(request.contacts) && request.contacts.length
+      // How many contacts the new account gets, in words.
       const people = contacts && counted(contacts, 'contact')
       return [request.name, joined(' · ', address, terms, asked.phone, people, request.note) || 'name only']
     }
@@ -179,6 +181,7 @@ function deliveryWords(request: Request & { kind: 'special_order' }): string {
 
 /** What became of a request: a line, and smaller ones under it. */
 export function outcome(request: Request, person: PersonName): string[] {
+  // For example "Approved by Ann on 09/05/2026".
   const by = (act: string, who: string | null, when: string | null) => `${act} by ${person(who)} on ${dateOf(when)}`
   const lines = () => {
     switch (request.status) {

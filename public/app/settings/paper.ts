@@ -51,6 +51,7 @@ const loadPaper = newest(readPaper, ([settings, lists]) => {
 
 /** `stored`: the distributor's settings; null if none were ever saved. */
 function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
+  // A stored value as the text of its box.
   const text = (value: string | number | null | undefined, otherwise: string | number = '') =>
     String(value ?? otherwise)
   fill('week', { week_ends_on: text(stored?.week_ends_on, 5) })

@@ -4,6 +4,7 @@ import { saveForm, tell } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { page } from '../state.ts'
 
+/** Some columns of the distributor's settings, with their values. */
 type Columns = Partial<Insert<'rn_distributor_settings'>>
 
 /** Why this login can't change the settings; false if it can. */

@@ -86,6 +86,7 @@ async function save(): Promise<void> {
   tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffNote}`, 'ok')
 }
 
+/** The form for how the distributor works. */
 export const rules: Card = {
   wire() {
     whenChanged(['distributor'], () => {

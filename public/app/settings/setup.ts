@@ -67,6 +67,7 @@ async function setUp(): Promise<void> {
   setTimeout(() => location.reload(), 1200)
 }
 
+/** The cards for a distributor's first steps. */
 export const setup: Card = {
   wire() {
     whenChanged(['arrival', 'letterhead'], () => void checkSetup())

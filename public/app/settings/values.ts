@@ -55,27 +55,31 @@ export function withAddress(typed: string, address: string): string {
 
 export type Columns = Insert<'rn_distributor_settings'>
 
-/**
- * The operating rules of a distributor that never set any. Shares are fractions, `short_van_allowance` is in units, and the fiscal year starts on a
- * month and day.
- */
+/** The operating rules of a distributor that never set any. */
 const DEFAULTS = {
   spiff_approval: false,
   rep_po_after_close: true,
   load_posts_on_verify: true,
   drivers_see_prices: true,
   promo_budget_show: true,
+  // How much may be given away, as a fraction of sales.
   promo_budget_pct: 0.04,
+  // Whose name invoices print: that of the territory's rep, or that of the person who made the invoice (`creator`).
   salesperson_from: 'territory',
   special_order_turn_down: 'approval',
   warehouse_email: '',
+  // How many units a rep may invoice although they are missing on the van.
   short_van_allowance: 0,
+  // Bonuses for sales that reach a quota, as fractions of these sales.
   quota_q_bonus_rate: 0.02,
   quota_annual_rate: 0.005,
   quota_additional_rate: 0.015,
   quota_oem_q_rate: 0.005,
+  // Each quarter's share of the year's quota.
   quota_q_weights: [0.22, 0.26, 0.26, 0.26],
+  // What a year that reaches the OEM quota earns, in words.
   quota_oem_reward: '',
+  // Month and day.
   fiscal_year_start: '11-01',
 }
 
@@ -112,8 +116,10 @@ export type Typed = Record<string, string | boolean>
 /** The columns to write for what was typed, or what is wrong with it. */
 export function readRules(given: Typed): Columns | { why: string } {
   const typed = given as Record<string, string>
+  // The promo budget and the bonus rates, typed as percents, as fractions.
   const [promo, ...rates] = ['promo_budget_pct', ...RATES].map(name => fractionOf(typed[name]))
   const quarters = QUARTERS.map(name => fractionOf(typed[name]))
+  // The four quarters' shares together, which have to be 1.
   const yearTotal = quarters.reduce<number>((sum, share) => sum + (share ?? 0), 0)
   const day = parseInt(typed.fiscal_day!, 10)
   const addresses = typed

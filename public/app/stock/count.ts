@@ -77,6 +77,7 @@ async function save(): Promise<void> {
   await loadCounts()
 }
 
+/** The line that says where an inventory count is open, and the dialog that opens and closes counts. */
 export const territoryCount: Card = {
   wire() {
     whenChanged(['rollup'], () => void loadCounts())

@@ -47,6 +47,7 @@ async function createWarehouse(): Promise<void> {
   await changed('warehouse')
 }
 
+/** The card “Warehouse”, and the links to the stock order and to the import. */
 export const warehouse: Card = {
   wire() {
     whenChanged(['distributor'], () => {

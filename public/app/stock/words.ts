@@ -27,7 +27,7 @@ export function warehouseLine({ id, name }: Place, stock: Stock[]): string {
   return `${name || 'Warehouse'} · ${stockWords}. Every load a van receives comes off it.`
 }
 
-/** The territories where the inventory count is open, and since when. */
+/** Where the inventory count is open, in words, and since which month and day, as in "9/5". Null if it is open nowhere. */
 export function countOpen(
   territories: { id: string; name: string }[],
   openedAt: Map<string, string>,

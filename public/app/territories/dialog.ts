@@ -69,6 +69,7 @@ const isThrowAway = ({ id }: Store) => !!page.SETT_BY.get(id)?.internal_kind
 /** Shows the Delete button to admins. It is off, with the reason beside it, while the territory has stores. */
 function offerDelete(id: string): void {
   $('editDel').hidden = $('editDelWhy').hidden = !rnIsAdmin(page.ME?.role)
+  // How many stores the territory has, without its throw-away account.
   const stores = (page.ACCT_BY.get(id) ?? []).filter(store => !isThrowAway(store)).length
   const why =
     page.FAILED.has('accounts') || page.FAILED.has('account settings')
@@ -163,6 +164,7 @@ async function save(): Promise<void> {
 async function deleteTerritory(): Promise<void> {
   const territory = page.EDITING
   if (!territory) return
+  // How many reps would be left without a territory.
   const reps = page.PROFS.filter(person => person.territory_id === territory.id && runsTerritories(person)).length
   const unassigned = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
   const storeNames = (page.ACCT_BY.get(territory.id) ?? []).map(({ name }) => name).join(', ')

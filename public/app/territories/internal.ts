@@ -54,6 +54,7 @@ export async function createInternalAccounts(
 ): Promise<{ made: string[]; refused: string[] }> {
   const made: string[] = []
   const refused: string[] = []
+  // All accounts that this login can read, on any territory: their names are taken.
   const accounts = await rnFetchAll(() => client.from('accounts').select('id, name'))
   for (const kind of kinds) {
     const name = rnInternalName(territory.name, kind)

@@ -83,6 +83,7 @@ export async function saveLists({ id: territory_id }: Territory): Promise<string
   if (ticked.length && !(await mayLeaveUnpriced(unpriced))) return ''
 
   const { id: created_by, distributor_id } = page.ME!
+  // `now`: null where the list is not ticked. `known`: null where the territory did not carry it.
   const row = ({ value, checked, defaultChecked }: HTMLInputElement) => ({
     key: { territory_id, price_list_id: value },
     now: checked ? {} : null,

@@ -41,6 +41,7 @@ function repLine(person: Person, territory: string): Markup {
 function drawReps(): void {
   if (!page.EDITING) return
   const { id } = page.EDITING
+  // The ticks that were changed and not saved yet, by the person's id.
   const changed = new Map(
     boxes()
       .filter(box => box.checked !== box.defaultChecked)
@@ -98,12 +99,14 @@ const putOnTerritory = (person: Person, territory_id: string) =>
       `${nameOf(person)} is on ${page.TERRS.find(({ id }) => id === stands)?.name ?? (stands ? 'another territory' : 'none')} now`,
   )
 
-/** People who were taken off a territory, until `sayExpensesLeft` has told what they are owed there. */
+/** People who were taken off a territory, until `sayExpensesLeft` has told what they are owed there. `from`: the territory's id. */
 const movedAway: { id: string; name: string; from: string }[] = []
 
-/** What people who have left a territory are owed there: expenses by week, and the cash that they have paid out for tokens. */
+/** What people who have left a territory are owed there. */
 interface StillOwed {
+  /** Their expenses, by week. */
   weeks: { week_ending: string; amount: number }[]
+  /** What they have paid out in cash for tokens. */
   cash: number
   /** The ids of those who can't open the territory's check-in sheets any more. */
   shut: string[]
@@ -150,12 +153,14 @@ export async function sayExpensesLeft(): Promise<void> {
 export async function saveReps(territory: string): Promise<string | null> {
   if (!page.FAILED.has('profiles')) unanswered.clear()
   const ticks = new Map(boxes().map(box => [box.value, box.checked]))
+  // The table of people with a login.
   const rows = () => client.from('profiles')
   for (const person of page.PROFS) {
     const { id, territory_id } = person
     const isHere = territory_id === territory
     const isTicked = ticks.get(id) ?? isHere
     if (isTicked === isHere && !unanswered.has(id)) continue
+    // The territory that the person is to be on; null for none.
     const wanted = isTicked ? territory : null
     unanswered.add(id)
     // Only people who are still on this territory are taken off. Somebody may have moved them to another one meanwhile.
@@ -176,6 +181,7 @@ export async function saveReps(territory: string): Promise<string | null> {
   return null
 }
 
+/** The list, in the dialog of a territory, in which its reps are ticked. */
 export const reps: Card = {
   wire() {
     // After people were read again, the list is redrawn: a tick counts as changed only if it differs from what is on file now.

@@ -41,6 +41,7 @@ function setUpCell({ id }: Territory): Markup {
   if (areStoresUnread() || isSetUpUnread()) return html`<i class="muted">not read</i>`
   const stores = notRetired(page.ACCT_BY.get(id))
   if (!stores.length) return html`<i class="muted">not imported</i>`
+  // How many of the stores have settings.
   const ready = stores.filter(store => page.CONFIGURED.has(store.id)).length
   return html`${ready}${ready < stores.length && html`<span class="gold"> of ${stores.length}</span>`}`
 }
@@ -76,6 +77,7 @@ function drawTerritories(): void {
   draw($('terrRows'), html`${page.TERRS.map(row)}`)
 }
 
+/** Makes a territory the signed-in person's own. */
 async function makeMine(id: string, button: HTMLButtonElement): Promise<void> {
   button.disabled = true
   button.textContent = '…'

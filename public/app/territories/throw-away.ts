@@ -26,6 +26,7 @@ export interface StaleAccounts {
 
 /** Finds the throw-away accounts that territories lack. */
 export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): MissingAccount[] {
+  // Whether a territory has its throw-away account of this kind.
   const has = ({ id }: Territory, kind: string) =>
     ACCT_BY.get(id)?.some(account => SETT_BY.get(account.id)?.internal_kind === kind)
   return TERRS.flatMap(territory =>
@@ -71,6 +72,7 @@ export function internalOffer(organisation: Organisation): string | null {
   const { drop, rename } = internalStale(organisation)
   const isTidy = !drop.length && !rename.length
   if (!missing && isTidy) return null
+  // How many throw-away accounts there should be.
   const all = Object.keys(RN_INTERNAL).length * organisation.TERRS.length
   if (missing === all && isTidy) return 'Create the throw-away accounts'
   return missing ? `Create ${counted(missing, 'missing throw-away account')}` : 'Tidy the throw-away accounts'

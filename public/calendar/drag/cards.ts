@@ -16,6 +16,7 @@ function copyOf(card: HTMLElement): HTMLElement {
 
 /** What a press on a card does: the card can be dragged to a day, or back to the pool. */
 function handlersFor(card: HTMLElement): PressHandlers {
+  /** The ids of the store and of the planned call. A card in the pool has no call. */
   const { account, call } = card.dataset
   const source: Source = call ? { call } : { account: account! }
   /** The copy of the card that floats at the pointer. */

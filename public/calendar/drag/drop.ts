@@ -14,7 +14,7 @@ import { dated, shortDay } from '../words.ts'
 import { reorder, settleAt } from './order.ts'
 import { moveOne, takeOff } from './place.ts'
 
-/** The card that was dragged: a store's from the pool, or that of a planned call. */
+/** The card that was dragged: a store's from the pool, or that of a planned call. Both are ids. */
 export type Source = { account: string } | { call: string }
 
 const callWith = (id: string) => page.CALLS.find(call => call.id === id)
@@ -33,9 +33,11 @@ const ALREADY_HAPPENED = 'That call already happened — its date is a record no
 async function moveCall(call: Call, dropped: string, position: number): Promise<void> {
   const { id, account_id } = call
   const account = accountWith(account_id)
+  /** How many weeks apart the store is called; 0 if it has no frequency. */
   const weeks = frequencyOf(account_id)
   /** The day from which the series would run, if it moves along. */
   const start = seriesStart(dropped)
+  /** `one`: only this call moves. `following`: the later calls of its series move along. */
   const answer =
     account && call.rule_date && weeks
       ? await askChoice(
@@ -85,6 +87,7 @@ async function placeOnce(
   day: string,
   position: number,
 ): Promise<void> {
+  /** How many weeks apart the store is called; 0 if it has no frequency. */
   const weeks = frequencyOf(account_id)
   /** The day from which the store's series runs. */
   const anchor = page.SETTINGS.get(account_id)?.call_anchor
@@ -109,6 +112,7 @@ async function placeOnce(
   if (!isPlaced) return
   if (!(await settleAt(account_id, day, position))) return
   if (existing?.rule_date) return say(`${name} is back on ${dated(day)}.`)
+  /** Says from which day the store's series runs, which this call doesn't change. */
   const seriesNote = anchor ? `; its every-${weeks}-week series still runs from ${shortDay(anchor)}` : ''
   if (weeks) say(`${name} added on ${dated(day)} as a one-off${seriesNote}.`)
 }
@@ -127,8 +131,10 @@ async function placeSeries(account: Account, day: string, position: number): Pro
 async function planFromPool(account: Account, day: string, position: number): Promise<void> {
   const { id, name } = account
   if (callOn(id, day)) return say(`${name} is already on ${dated(day)}.`, 'bad')
+  /** How many weeks apart the store is called; 0 if it has no frequency. */
   const weeks = frequencyOf(id)
   if (!weeks) return placeOnce(account, day, position)
+  /** The store's settings, which say from which day its series runs. */
   const series = page.SETTINGS.get(id)!
   const [seriesWords, offer] = isAnchored(series)
     ? [`, and its series runs from ${shortDay(series.call_anchor!)}`, 'Move the series here — ']

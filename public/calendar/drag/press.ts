@@ -34,6 +34,7 @@ export function trackPress(start: PointerEvent, { onHold, onDragStart, onMove, o
   /** Takes the listeners of this press off the page when it is over. */
   const listeners = new AbortController()
   const timer = mustHold ? setTimeout(allowDrag, HOLD_MS) : 0
+  /** Whether the press becomes a drag when it moves, and doesn't scroll the page. */
   let mayDrag = !mustHold
 
   function allowDrag(): void {

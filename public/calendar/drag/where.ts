@@ -44,6 +44,7 @@ function marker(mark: string): (to?: Element | null) => void {
   }
 }
 
+/** Marks the day, or the pool, that would take the card. */
 const markTarget = marker('target')
 /** Marks the card above which the dragged one would land. `markEnd` marks a day at the end of which it would land. */
 const markBefore = marker('before')

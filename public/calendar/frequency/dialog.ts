@@ -11,7 +11,7 @@ import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { dated, shortDay } from '../words.ts'
 import { writeFrequency } from './write.ts'
 
-/** The store that is asked about, and the call whose card was pressed. */
+/** The id of the store that is asked about, and the call whose card was pressed. */
 let FREQ_FOR: { account: string; call?: Call } | null = null
 /** Whether a save seems to have failed. It may have worked, with only its answer lost, so the plan is read again when the dialog is closed. */
 let mayBeSaved = false
@@ -28,6 +28,7 @@ function repeatWords(account: string, call?: Call): string {
 function openFreq(account: string, id?: string): void {
   if (!mayPlan()) return
   const call = page.CALLS.find(one => one.id === id)
+  /** How many weeks apart the store is called; 0 if it has no frequency. */
   const weeks = frequencyOf(account)
   FREQ_FOR = { account, call }
   mayBeSaved = false

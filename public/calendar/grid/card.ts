@@ -25,6 +25,7 @@ export const nameLink = (account: string, id: string): Markup =>
 /** The button that says how often a store is called, and opens the dialog for that. `without`: its words where there is no frequency. */
 export function frequencyChip(account: string, without: string, call?: Call): Markup {
   const weeks = frequencyOf(account)
+  /** Whether the page doesn't know the frequency, because the settings could not be read. */
   const isUnread = page.SETTINGS_UNREAD && !page.SETTINGS.has(account)
   return html`<button type="button" id="freq-${call?.id ?? account}" class="freq" data-account="${account}"${call && html` data-call="${call.id}"`}
     title="Change how often ${nameOf(account)} is called">${weeks ? `every ${weeks} wk` : isUnread ? 'frequency not read' : without}</button>`
@@ -32,6 +33,7 @@ export function frequencyChip(account: string, without: string, call?: Call): Ma
 
 /** The "$" on a call: incentives were paid out for its store in the same payout week. Such a week may end in the middle of a row of days. */
 function paidMark({ account_id, planned_on }: Call): Markup | false {
+  /** The end of the payout week in which the call is. */
   const week = rnPayWeek(planned_on)
   /** What the store paid its people in that week, in dollars. */
   const paid = page.SPIFFW.get(storeDayKey(account_id, week)) ?? 0

@@ -27,7 +27,9 @@ function weekendNote(calls: number): Markup | string {
 
 function drawPlan(): void {
   if (page.ORG) return
+  /** Every day of the view, hidden weekends too. */
   const days = viewDays(page)
+  /** The days that are drawn. */
   const shown = new Set(shownDays(page))
   /** The calls of each day, by the day. */
   const callsOf = routesByDay()

@@ -7,7 +7,9 @@ interface Pool {
   ACCTS: Account[]
   SETTINGS: Map<string, Pick<Row<'rn_account_settings'>, 'in_call_pool' | 'internal_kind'>>
   LASTVISIT: Map<string, string | null>
+  /** `az`: sorted by name. `last`: by the day of the last call. */
   POOL_SORT: string
+  /** Whether the pool lists the hidden stores, instead of the others. */
   SHOW_HIDDEN: boolean
 }
 

@@ -81,6 +81,7 @@ async function writeNote(text: NoteText): Promise<string | null> {
     return answer.error && whyNotSaved(answer, isDone, lostWords)
   }
   noteId = unanswered.get(textKey(text)) ?? noteId
+  /** The distributor and the territory that a new note belongs to. */
   const owner = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
   const answer = await saveRows(client, 'rn_calendar_notes', [
     { key: { id: noteId }, now: text, known: null, rest: owner },

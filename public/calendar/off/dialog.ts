@@ -50,6 +50,7 @@ const openRequests = ({ from_date, to_date }: DaysOff) =>
 
 /** Sends the request for time off. Answers null, or why it was not sent. */
 async function sendRequest(days: DaysOff): Promise<string | null> {
+  /** What the person has asked for already. */
   const before = await openRequests(days)
   if (!isLive(before)) return (before.status && before.error?.message) || NOT_SENT
   const [other] = before.data!
@@ -73,6 +74,7 @@ async function sendRequest(days: DaysOff): Promise<string | null> {
   // 23505: there is a row with this id. The browser has sent the request twice by itself, and the first one has arrived.
   if (!error || error.code === '23505') return null
   if (status) return error.message
+  /** Tells whether the request has arrived, although it had no answer. */
   const after = await openRequests(days)
   return after.data?.some(({ id }) => id === request.id) ? null : NOT_SENT
 }
@@ -82,6 +84,7 @@ async function askTimeOff(): Promise<void> {
   const to_date = boxOf('offTo').value || from_date
   if (!from_date) return sayMissing('offMsg', 'Which day does it start?', 'offFrom')
   if (to_date < from_date) return sayMissing('offMsg', 'The last day is before the first.', 'offTo')
+  /** The first and the last day as one text, to notice when the next press is for other days. */
   const days = `${from_date} ${to_date}`
   request = { id: request.days && request.days !== days ? crypto.randomUUID() : request.id, days }
   tell('offMsg', 'Sending…', 'busy')

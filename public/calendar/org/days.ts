@@ -26,6 +26,7 @@ function personName(id: string): string {
 function noticeStrip(notice: Notice, day: string): Markup {
   const { id, title, territory_ids, created_by_name } = notice
   const forWho = territory_ids?.map(territoryName).sort().join(', ') ?? 'every territory'
+  /** Whether this person may change the notice. */
   const isMine = canEditNotice(notice)
   const hint = hintOf(
     notice,
@@ -51,6 +52,7 @@ function awayStrip(request: TimeOff): Markup {
 
 /** What the calendar of all territories shows on a day: its notices, and who is away. */
 function orgDay(day: string): Markup {
+  /** The requests for this day off, also those that nobody has approved yet. */
   const away = page.TIMEOFF.filter(coversDay(day)).sort((a, b) =>
     territoryName(a.territory_id).localeCompare(territoryName(b.territory_id)),
   )
@@ -60,6 +62,7 @@ function orgDay(day: string): Markup {
 export function renderOrg(): void {
   if (!page.ORG) return
   const days = viewDays(page)
+  /** How many approved requests have days in the view. */
   const absences = page.TIMEOFF.filter(
     request => request.status === 'approved' && days.some(day => coversDay(day)(request)),
   ).length

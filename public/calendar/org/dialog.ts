@@ -8,6 +8,7 @@ import { loadEvents } from './notices.ts'
 
 /** Opens the dialog for a notice, or for a new one on `date`. */
 async function orgNotice(notice: Notice | null = null, date: string | null = null): Promise<void> {
+  /** Whether this is a sales manager, who writes notices only for the territories that they oversee. */
   const isManager = isMgr()
   const result = await rnNoticeDialog(client, {
     distributorId: page.ME!.distributor_id!,

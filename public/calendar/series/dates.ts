@@ -12,6 +12,7 @@ export const isAnchored = (series: Series): boolean => !!series.call_anchor && s
 /** The occurrences of a store's series between two days, both included. */
 export function expectedDates(series: Series | undefined, from: string, to: string): string[] {
   if (!series?.call_frequency_weeks || !isAnchored(series)) return []
+  /** The day from which the series runs. */
   const anchor = series.call_anchor!
   /** How many days are between two calls. */
   const step = 7 * Math.max(1, series.call_frequency_weeks)

@@ -6,6 +6,7 @@ import { countsAsCall, type Call } from './plan-changes.ts'
 /** The fields of a planned call that may change together with its series. */
 export type Planned = Pick<Call, 'id' | 'planned_on' | 'rule_date' | 'pinned' | 'status' | 'sort'>
 
+/** A planned call of a series. `rule_date` is the day that the series wants, and stays if somebody moves the call. */
 export const newCall = (day: string): Planned => ({
   id: crypto.randomUUID(),
   planned_on: day,
@@ -58,22 +59,27 @@ function onePerDay(calls: Planned[], skipped: Planned[]): Planned[] {
  * calls that were moved by hand, which still count as their occurrence of the series. Skipped calls stay skipped.
  */
 export function shiftSeries(calls: Planned[], series: Series, call: Planned, day: string, today: string): Planned[] {
+  /** The store's calls, also those of its series that have no row yet. */
   const own = withUnwritten(call.planned_on, calls, series, today)
   /** Only calls that were due after this day follow: those after `call` that are still to come. */
   const from = [call.planned_on, rnAddDays(today, -1)].sort()[1]!
   const isNext = (one: Planned) => one !== call && one.status !== 'done' && !!one.rule_date && one.rule_date > from
   /** The later calls of the series, which follow `call`. */
   const next = own.filter(isNext)
+  /** The calls that don't follow `call`. */
   const others = own.filter(one => one !== call && !isNext(one))
 
   // An occurrence of the series has no row if another call has taken its day. It still counts when the later calls get their new days.
   const dueDays = new Set(own.map(({ rule_date }) => rule_date))
+  /** The day on which the last of the later calls was due. */
   const last =
     next
       .map(({ rule_date }) => rule_date!)
       .sort()
       .at(-1) ?? from
+  /** The days on which the series wants a call that has no row. */
   const unwritten = expectedDates(series, rnAddDays(from, 1), last).filter(due => !dueDays.has(due))
+  /** The later calls by the day on which they were due. Their place here tells their new day. */
   const inOrder = [...next, ...unwritten.map(newCall)].sort((a, b) => a.rule_date!.localeCompare(b.rule_date!))
   /** The day to which a later call moves. */
   const newDay = (one: Planned) => rnAddDays(day, (inOrder.indexOf(one) + 1) * 7 * series.call_frequency_weeks!)
@@ -114,6 +120,7 @@ export function withFrequency(
   today: string,
 ): Planned[] {
   if (weeks && weeks === series?.call_frequency_weeks) return shiftSeries(calls, series, call, call.planned_on, today)
+  /** What changes on `call`: it becomes the first one of the new series, or a single one. */
   const rule = weeks ? { rule_date: call.planned_on, pinned: false } : { rule_date: null, pinned: true }
   return withUnwritten(weeks ? call.planned_on : today, calls, series, today).map(one =>
     one === call && one.status === 'planned' ? { ...one, ...rule } : one,

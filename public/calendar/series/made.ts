@@ -7,6 +7,7 @@ export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date'>
 
 /** The planned calls up to today that no visit has made yet, the oldest first. */
 export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>, today: string): Call[] {
+  /** The ids of the territory's stores. */
   const ours = new Set(accounts.map(({ id }) => id))
   return calls
     .filter(call => call.status === 'planned' && call.planned_on <= today && ours.has(call.account_id))

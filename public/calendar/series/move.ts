@@ -15,7 +15,7 @@ export const callsOf = (account: string): Planned[] => page.CALLS.filter(({ acco
 
 /**
  * Saves the series and its calls together. If somebody has changed the series or one of the calls since this page read them, nothing is written and
- * no row comes back.
+ * no row comes back. `weeks` is null if the store gets no frequency, and `day` if the series keeps its day.
  */
 export async function changeSeries(
   account: string,
@@ -23,6 +23,7 @@ export async function changeSeries(
   day: string | null,
   calls: Planned[],
 ): Promise<Answer> {
+  /** The store's calls as this page has read them. */
   const before = callsOf(account)
   const { call_frequency_weeks = null, call_anchor = null } = page.SETTINGS.get(account) ?? {}
   const { data, ...answer } = await client.rpc('rn_series_change', {
@@ -45,6 +46,7 @@ export async function moveSeries(account: string, day: string, call: Planned, ow
 
 /** Runs when a store's card was dragged from the pool to a day: the store's series then runs from `day`, and its closest planned call moves there. */
 export function startSeriesOn(account: string, day: string): Promise<Answer> {
+  /** The store's calls, also those of its series that have no row yet. */
   const own = withUnwritten(day, callsOf(account), page.SETTINGS.get(account), rnToday())
   return moveSeries(account, day, closestCall(day, own, rnToday()) ?? newCall(day), own)
 }

@@ -32,6 +32,7 @@ const earliest = (calls: Call[]) =>
 
 /** The first planned call of each store that has a call frequency, but no day yet from which its series runs. The series will run from this call. */
 export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
+  /** The planned calls of each store, by the store's id. */
   const callsOf = grouped(calls.filter(countsAsCall), ({ account_id }) => account_id)
   return accounts.flatMap(({ id }) => {
     const series = settings.get(id)
@@ -52,6 +53,7 @@ export interface PlanChanges {
 export function planChanges({ accounts, settings, calls }: Plan, today: string): PlanChanges {
   /** The planned calls of each store, by the store's id. */
   const callsOf = grouped(calls, ({ account_id }) => account_id)
+  /** The last day up to which calls are added. */
   const horizon = rnAddDays(today, HORIZON_WEEKS * 7)
   const changes: PlanChanges = { add: [], drop: [], unpin: [] }
   for (const account of accounts) {

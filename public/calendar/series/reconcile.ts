@@ -43,6 +43,7 @@ async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>)
  */
 export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise<Visit[]> {
   const today = rnToday()
+  /** The planned calls up to today that no visit has made yet. */
   const open = openCalls(plan, today)
   const stores = [...new Set(open.map(({ account_id }) => account_id))]
   const answers = await Promise.all(
@@ -66,6 +67,7 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
  */
 function writesOf({ add, drop, unpin }: PlanChanges, made: ReturnType<typeof madeCalls>): PromiseLike<unknown>[] {
   const idsOf = (some: Call[]) => some.map(({ id }) => id)
+  /** The calls that are missing on the plan, as rows for the database. */
   const rows = add.map(({ account, day }) => ({
     distributor_id: account.distributor_id,
     territory_id: page.TERR!.id,

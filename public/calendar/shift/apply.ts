@@ -73,9 +73,11 @@ async function moveAlone({ call: id, from, to }: Move): Promise<Outcome> {
  * placed by hand earlier each go to the day that `planShift` has found for them.
  */
 async function moveWithSeries(moves: Move[]): Promise<Outcome> {
+  /** The move of the earliest picked call; `first` is the id of that call. */
   const { account, call: first, to } = moves.at(-1)!
   /** The moves of calls that had been placed by hand before, by the call's id. */
   const byHand = new Map(moves.filter(({ was_pinned }) => was_pinned).map(move => [move.call, move]))
+  /** The store's calls. Those that were placed by hand are on their new days here already. */
   const own = callsOf(account).map(call => {
     const move = call.id === first ? undefined : byHand.get(call.id)
     return move ? { ...call, planned_on: move.to } : call

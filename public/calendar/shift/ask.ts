@@ -10,6 +10,7 @@ import { planShift, type Shift } from './plan.ts'
 function warnings({ moves, stuck, slid: { booked, past, weekend } }: Shift): unknown[] {
   /** Whether at least half of the calls would land on a day on which their store has a call already. */
   const isScattered = booked > 0 && booked * 2 >= moves.length
+  /** Sentences about the calls that land on another day than the drag says. */
   const slides = isScattered
     ? [
         html`<b>${booked} of these accounts are already booked on the day they would land</b> — you have moved them by their own call frequency, so each

@@ -17,6 +17,7 @@ function pickDay(event: Event): void {
 }
 
 function dragPicked(event: PointerEvent): void {
+  /** The picked day on which the press began. */
   const grabbed = dayOf(event)
   if (!page.PICKING || !grabbed || !page.PICKED.has(grabbed) || !event.isPrimary || event.button) return
   /** How many calls are planned on the picked days. */

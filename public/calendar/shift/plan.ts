@@ -3,12 +3,13 @@ import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { nextFree, storeDayKey } from '../series/dates.ts'
 import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 
-/** Where one of the picked calls goes. `call` and `account` are ids. `was_pinned`: whether somebody had placed it by hand before. */
+/** Where one of the picked calls goes. `call` and `account` are ids. */
 export interface Move {
   call: string
   account: string
   from: string
   to: string
+  /** Whether somebody had placed the call by hand before. */
   was_pinned: boolean
 }
 
@@ -18,6 +19,7 @@ export interface Shift {
   delta: number
   /** 1 if the calls move to later days, and -1 if they move to earlier ones. */
   dir: 1 | -1
+  /** The calls that can move, each with its new day. */
   moves: Move[]
   /** Calls that cannot move. */
   stuck: Call[]
@@ -29,6 +31,7 @@ export interface Shift {
 
 /** What a move is planned from: a part of the page's record. */
 interface Picked {
+  /** The days whose calls are to move. */
   PICKED: Set<string>
   CALLS: Call[]
   ACCTS: Account[]
@@ -37,9 +40,11 @@ interface Picked {
 
 /** Where the picked calls land if the day `grabbed` is dropped on the day `target`. Null if both are the same day. */
 export function planShift(grabbed: string, target: string, page: Picked, today = rnToday()): Shift | null {
+  /** By how many days the calls are to move. */
   const delta = daysFrom(grabbed, target)
   if (!delta) return null
   const dir = delta > 0 ? 1 : -1
+  /** The stores' names, by id. */
   const names = new Map(page.ACCTS.map(({ id, name }) => [id, name]))
   const nameOf = ({ account_id }: Call) => names.get(account_id) ?? ''
   /** The days on which the stores have calls, each as a `storeDayKey`. */

@@ -7,6 +7,7 @@ const SPANS = ['day', '1', '2', '4', 'month'] as const
 type Span = (typeof SPANS)[number]
 
 export interface View {
+  /** How much shows at once: a day, some weeks, or a month. */
   SPAN: Span
   /** The day that is shown. In a view of weeks or of a month: a day in its first week, or in the month. */
   FOCUS: string

@@ -24,6 +24,7 @@ async function readPaidWeeks(stores: string[], weeks: string[], key: string): Pr
 
 /** Reads the incentives of the weeks on the screen, unless they are known. Answers whether the page has to be drawn again. */
 export function loadSpiffs(stores = page.ACCTS.map(({ id }) => id)): Promise<boolean> {
+  /** The ends of the payout weeks in the view. */
   const weeks = weekEndsInView(page)
   /** The weeks as one text, which tells whether others are shown than before. */
   const key = weeks.join()

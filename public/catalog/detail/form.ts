@@ -5,7 +5,9 @@ import { page, whenChanged, type Component } from '../state.ts'
 import { drawPrices, refreshPrices, samePriceBox, useKeypad } from './prices.ts'
 import { detailSnapshot, type KitLine, type ProductForm } from './typed.ts'
 
+/** The form's box for a column of the product. */
 const boxOf = (column: string) => $<HTMLInputElement>(`d_${column}`)
+/** The product's columns that are typed or chosen as text. */
 const textColumns = [
   'part_short',
   'description',

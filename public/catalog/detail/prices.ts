@@ -67,6 +67,7 @@ export function drawPrices(): void {
     )
   }
   const prices = page.MEMBERSHIP.get(SEL.id)
+  // Each price list, with the product's prices there.
   const lines = LISTS.map(list => ({ list, rows: rowsFor(prices, list.id) }))
   draw(
     $('prices'),
@@ -92,6 +93,7 @@ export function drawPrices(): void {
 export function samePriceBox(): () => HTMLInputElement | null {
   const box = document.activeElement as HTMLElement | null
   const list = box?.closest<HTMLElement>('#prices .line')?.dataset.list
+  // Which of the line's boxes has the cursor.
   const boxKind = ['price', 'adv', 'tech'].find(one => box?.dataset[one] !== undefined)
   return () => {
     const lines = [...$('prices').querySelectorAll(`[data-list="${list}"]`)]
@@ -123,13 +125,15 @@ export function refreshPrices(): void {
   if (boxes.every(box => box.value === box.defaultValue && box !== document.activeElement)) drawPrices()
 }
 
-/** A line of the price section, with what is typed into its boxes: the price, and the payouts to advisor and technician. */
+/** A line of the price section, with what is typed into its boxes. */
 export interface PriceLine {
   line: HTMLElement
   list: PriceList
   /** The id of the dated price that the line shows; undefined if the product is not on the list. */
   row: string | undefined
+  /** What is typed into the price box. */
   price: string
+  /** What is typed as the payout to the advisor, and to the technician. Empty on lines without these boxes. */
   adv: string
   tech: string
 }

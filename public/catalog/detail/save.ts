@@ -75,6 +75,7 @@ async function saveForm(): Promise<boolean> {
   // Whether the product was put on another price list.
   const added = prices.some(({ row, line }) => !row && line.dataset.row)
   if (added) refreshPrices()
+  // What the message says if the kit contents could not be read.
   const unread = page.KIT === null && ' The kit contents could not be read, so they were left as they are.'
   tellSave(`${added ? 'Saved — added to the sheet.' : unread ? 'Saved.' : 'Saved'}${unread || ''}`, 'ok', !!unread)
   return true
@@ -90,6 +91,7 @@ function contentsToWrite({ kit }: ProductForm, maybeOnFile: ProductForm[]) {
   }))
 }
 
+/** The rows of a kit. `resolved_id`: the product that the part number leads to. */
 type KitRows = NonNullable<ReturnType<typeof contentsToWrite>>
 
 async function saveDetails({ id }: Product, typed: ProductForm, maybeOnFile: ProductForm[]): Promise<string | null> {
@@ -127,6 +129,7 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
       rest: { parent_id, distributor_id },
     })),
   ]
+  // The part number in a row of the kit, by the id of the row.
   const partOf = (id: unknown) => [...page.KIT!, ...kit].find(row => row.id === id)?.component_part_no
   const answer = await saveRows(client, 'rn_product_components', rows, (field, stands, { id }) =>
     sayValueNow(field === 'qty' ? 'Quantity' : 'Part number', stands, partOf(id)),

@@ -7,6 +7,7 @@ import { openContents } from './contents.ts'
 import { detailDirty } from './form.ts'
 import { save, tellSave } from './save.ts'
 
+/** Shows a product in the form. It first asks about unsaved work on the product that is there. */
 export async function selectProduct(id: string): Promise<void> {
   if (page.SEL?.id !== id) {
     await page.SAVING

@@ -9,16 +9,21 @@ export interface KitLine {
   qty: string
 }
 
-/** What is typed on a product's form. `part_short`: its short number. `case_qty`: units in a case. `report_as`: the name of its line in reports. */
+/** What is typed on a product's form. */
 export interface ProductForm {
+  /** The short part number. */
   part_short: string
   description: string
   category: string
   size: string
+  /** The size in ounces. */
   size_oz: string
+  /** How many units are in a case. */
   case_qty: string
   special_order: boolean
+  /** `product`, `equipment` or `promo`. */
   kind: string
+  /** The name under which reports list the product. */
   report_as: string
   kit: KitLine[]
 }
@@ -44,6 +49,7 @@ export const numberOrNull = (typed: string): number | null => (typed.trim() ? Nu
 /** Units in a case, rounded to a whole number. Null, for unknown, if nothing was typed, or if that number is below one. */
 export const caseSize = (typed: string): number | null => Math.max(0, Math.round(Number(typed))) || null
 
+/** The columns of the product, from what is typed. Blank text is null. */
 export const columnsOf = (typed: ProductForm) => ({
   part_short: textOrNull(typed.part_short),
   description: textOrNull(typed.description),

@@ -23,12 +23,14 @@ function holdKey(event: Event, key: () => unknown): void {
   heldKeys.push(key)
 }
 
+/** Saves and goes on to the next product. While that is under way, another Enter is kept for later. */
 function pressEnter(): void {
   const last = heldKeys.at(-1)
   if (!page.WALKING) void saveAndGoOn()
   else if (last ? last !== 'Enter' : hasTyped) heldKeys.push('Enter')
 }
 
+/** Saves and opens the next product, once for each Enter that was pressed. */
 async function saveAndGoOn(): Promise<void> {
   page.WALKING = true
   try {

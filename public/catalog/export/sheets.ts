@@ -3,6 +3,7 @@ import type { Row } from '../../data/index.ts'
 import { byKit, containsOf, toCents, type Cell, type KitRow, type NewSheet } from '../../session/index.ts'
 import type { PriceList, Product } from '../state.ts'
 
+/** A product's price that is in force today on one list, with the payouts for a sale. */
 type PriceInForce = Pick<
   Row<'rn_current_prices'>,
   'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'
@@ -22,6 +23,7 @@ interface MasterWorkbook {
 const money = (amount: number | null | undefined): number | null =>
   amount === null || amount === undefined ? null : toCents(Number(amount))
 
+/** Makes the tabs of the workbook. A price list without any price in force gets none. */
 export function masterWorkbook(
   products: Product[],
   lists: PriceList[],
@@ -53,6 +55,7 @@ export function masterWorkbook(
         ]
       : []
   })
+  // A tab for each price list.
   const tabs = exportedLists.map(({ id, name }): NewSheet => ({
     name,
     fractions: '0.00',
@@ -105,6 +108,7 @@ export function masterWorkbook(
   }
 }
 
+/** A product's row on the tab of one price list. */
 const rowOf = (product: Product, row: PriceInForce, kit: KitRow[]): Cell[] => [
   product.part_no,
   product.part_short,

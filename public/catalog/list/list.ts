@@ -6,6 +6,7 @@ import { page, whenChanged, type Product } from '../state.ts'
 import { filtered } from './filter.ts'
 import { edgesOf, redraw, rowWith, showRows, wireRows } from './rows.ts'
 
+/** The most products that the list shows at once. */
 const MAX_ROWS = 5000
 
 const valueOf = (id: string) => $<HTMLInputElement | HTMLSelectElement>(id).value

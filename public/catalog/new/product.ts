@@ -10,6 +10,7 @@ import { addRows, priceRow, type PriceAndSpiffs } from '../prices.ts'
 import { changed, page, type PriceList, type Product } from '../state.ts'
 import { anyTwins, productMeantBy, takenBy, twinsOf } from './names.ts'
 
+/** The box of the dialog for a column of the product. */
 const box = (column: string) => boxOf(`np_${column}`)
 const say = (message: string) => tell('npMsg', message)
 
@@ -66,6 +67,7 @@ function warn(): void {
   const twins = part ? twinsOf(others, part) : []
   if (taken) lines.push(html`<b>${taken.part_no}</b> already exists — that exact number is taken.`)
   else if (twins.length) {
+    // Two other products that differ only in leading zeros, as an example.
     const pair = anyTwins(others)
     const names = twins.map((twin, i) => html`${i > 0 && ', '}<b>${twin.part_no}</b>`)
     const example = pair && html` — ${pair[0].part_no} and ${pair[1].part_no} are two products —`
@@ -75,6 +77,7 @@ function warn(): void {
       } but part matching will only ever answer on the exact spelling.`,
     )
   }
+  // The product that the short number leads to already.
   const meant = short && productMeantBy(others, short)
   if (meant) {
     const whyMeant = takenBy([meant], short)

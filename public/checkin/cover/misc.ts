@@ -51,6 +51,7 @@ export function fillMisc(): void {
     description: description ?? '',
     amount: amount === null ? null : Number(amount),
   }))
+  // What each receipt is compared with from now on.
   const known = knownNow(stored, page.MISC, savedWords)
   page.MISC = mergedReceipts(stored, page.MISC, savedWords)
   savedWords.clear()

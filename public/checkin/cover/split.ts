@@ -39,6 +39,7 @@ export function splitOf({
   pays,
   earlier,
 }: Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'earlier'>): Split {
+  // The ids of the documents that count on this sheet.
   const counted = new Set(done.map(({ id }) => id))
   const voided = new Set(allInv.filter(rnVoid).map(({ id }) => id))
   // One entry for each document.
@@ -52,6 +53,7 @@ export function splitOf({
         payments.filter(({ invoice_id }) => invoice_id === id),
         'amount',
       )
+    // What was paid for the document in earlier weeks.
     const before = worth < 0 ? 0 : paidWith(earlier)
     const paid = before + paidWith(pays)
     const cash = Math.min(paid, Math.max(0, worth))

@@ -49,6 +49,7 @@ function slipsHtml({ rows, qty, val, inc, blind, isHidden }: Slips): Markup {
 
 function oemCard(data: PeriodReading, week: string): Markup {
   const slips = oemRows(data, page.ACCTS)
+  // “week” or “period”.
   const span = pWord(page.PER!)
   return html`<h2>OEM check-in</h2>
     <p class="sub">${nameOnSheet(page)} · Route ${page.TERR!.name} · ${span} ending ${usDate(week)} · delivery invoices for parts the

@@ -6,7 +6,7 @@ import { totOf, usDate } from '../figures.ts'
 import { bySeq, closedOn, type Placed } from '../period/order.ts'
 import type { PeriodReading } from '../period/reading.ts'
 
-/** `val`: what the goods are worth. `inc`: the incentive on the slip's lines. */
+/** A row of the card: one OEM slip. */
 export interface OemRow extends Placed {
   id: string
   /** The document's number. */
@@ -14,8 +14,11 @@ export interface OemRow extends Placed {
   account_id: string
   /** The day of the call, if that lies in the period. */
   called: string | null
+  /** How many units the slip has. */
   qty: number
+  /** What the goods are worth. */
   val: number
+  /** The incentive on the slip's lines. */
   inc: number
   /** The parts without a price. Empty if the prices could not be read at all. */
   blind: string[]
@@ -28,6 +31,7 @@ export interface Slips {
   rows: OemRow[]
   val: number
   inc: number
+  /** How many units all slips have. */
   qty: number
   /** The parts without a price, on all slips. */
   blind: string[]

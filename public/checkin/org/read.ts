@@ -20,7 +20,7 @@ type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
 /**
  * The throw-away accounts with their kinds. A store on a turned-in sheet keeps the kind that it had when the sheet was turned in, so that the sheet's
- * sales stay the same.
+ * sales stay the same. `now`: the accounts' present kinds.
  */
 function internalKinds(now: [account: string, kind: string][], { kept }: Everybody): Map<string, string> {
   const onKeptSheets = [...kept.values()].flatMap(({ accounts }) => accounts)
@@ -43,6 +43,7 @@ function entriesOf(
   const entryOf = (terr: OrgEntry['terr']): OrgEntry => {
     // The ids of the territory's stores.
     const own = new Set(accountsOf.get(terr.id)?.map(({ id }) => id))
+    // What these stores did in the period and, in `R`, what they bought.
     const d = all.kept.get(terr.id) ?? sliceFor(all, own, terr.id, all.left)
     const R = salesRows(d, names.ACCTS, names.INTERNAL)
     return {

@@ -54,6 +54,7 @@ function footHtml(entries: OrgEntry[]): Markup {
 /** Warns of money that was taken in or paid out at stores without a territory: it is on nobody's check-in sheet. */
 function strayHtml(entries: OrgEntry[]): Markup | false {
   const stray = entries.find(({ terr }) => !terr.id)?.d
+  // `taken`: the payments that came in. `tokens`: what was paid out in cash.
   const [taken, tokens] = stray ? [totOf(stray.pays, 'amount'), cashOf(stray)] : [0, 0]
   return (
     (taken !== 0 || tokens !== 0) &&

@@ -28,6 +28,7 @@ interface Found extends Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' 
   pays: Paid[]
   lost: (LostLine & { week_ending: string })[]
   accounts: (Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'> & { internal_kind: string | null })[]
+  /** The stores that have changed their territory, the earliest first. */
   left: LeftStore[]
   /** Which price list each store has. */
   lists: { account_id: string; price_list_id: string | null }[]

@@ -78,6 +78,7 @@ export interface PeriodReading extends Prices {
   machines: Machine[]
   /** The calls, also those that sold nothing. */
   visits: Call[]
+  /** How stores pay that are not on the usual terms, Net 30. */
   terms: Terms[]
   /** Lost sales: lines of the calls with something that the van did not have. */
   lost: LostLine[]

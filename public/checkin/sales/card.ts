@@ -59,6 +59,7 @@ function listHtml(sales: Sales, span: string, isWhole: boolean): Markup {
 function salesCard(data: PeriodReading, week: string): Markup {
   const sales = salesRows(data, page.ACCTS, page.INTERNAL)
   const { rows, notCounted, internal } = sales
+  // “week” or “period”.
   const span = pWord(page.PER!)
   const isWhole = !rowSources.some(what => data.unread.includes(what))
   const isSingle = notCounted === 1

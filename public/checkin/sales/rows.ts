@@ -57,6 +57,7 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
   const { paidBy, paidOem } = payouts(d.spiff)
 
   // Calls with documents have a row, even if more was returned than bought. A store that was only paid incentive has one for its first call.
+  // `shown`: the ids of the stores that have a row.
   const shown = new Set(calls.flatMap(row => (row.docs.length ? row.account_id : [])))
   const rows = calls.filter(({ docs, account_id }) => {
     if (docs.length) return true

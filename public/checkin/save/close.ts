@@ -63,7 +63,9 @@ async function readAgain(): Promise<void> {
  * turned in. If the database has other sums by now, it refuses.
  */
 interface Seen {
+  /** What the sheet claims in all. */
   p_total: number
+  /** The cash payouts, less what earlier weeks claim already. */
   p_cash: number
 }
 

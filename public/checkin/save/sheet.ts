@@ -75,6 +75,7 @@ export async function saveSheet(): Promise<boolean> {
   const lines = page.MISC.map(line => ({ ...line }))
   const [blank, kept] = [lines.filter(isBlank), lines.filter(line => !isBlank(line))]
   const isNewVan = typed.van_no !== (page.TSET.van_no ?? null)
+  // `van`, `sheet` and `receipts` say why that part could not be saved; they are null if it was.
   const why = await runSave(async () => {
     const van = await saveVan(typed.van_no)
     if (van) return `Van: ${van}`

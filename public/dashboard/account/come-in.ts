@@ -76,6 +76,7 @@ function drawHead(
   )
   $('title').textContent = name
   const { account_no, terms, is_delivery, call_frequency_weeks, internal_kind, rn_price_lists } = settings ?? {}
+  /** What the line below the name says of the account. */
   const facts = [
     account_no && `#${account_no}`,
     TERR && `territory ${TERR.name}`,

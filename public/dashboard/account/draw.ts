@@ -23,6 +23,7 @@ export function drawAccount(account: Account, found: Figures): void {
 
 /** Links to the account's history. The old runsheets may have the account under several names or territories: the link leads to the latest. */
 function pointToHistory({ months }: Figures): void {
+  /** The latest month that the old runsheets have for the account. */
   const last = months.toSorted((a, b) => b.year - a.year || b.month - a.month)[0]
   $('toHistory').hidden = !last
   if (!last) return

@@ -103,6 +103,7 @@ export async function readFigures(id: string, weeks: string[]) {
   return {
     /** The present calendar year. */
     year,
+    /** All documents and calls of the account, from all years. */
     docs: docs.data.map(inWeek),
     visits: visits.data.map(inWeek),
     /** This year's lines of calls, each with its part as the shelf spells it. */
@@ -114,7 +115,7 @@ export async function readFigures(id: string, weeks: string[]) {
           .filter(isInPot)
           .map(doc => ({ kind: doc.kind, inc: Number(doc.incentive_total), outside: paidOutsideIds.has(doc.id) })),
       ),
-      // An account whose people were never paid has no row.
+      // What was paid out to the people of the store. If they were never paid, there is no row.
       paid: { spiff: Number(paid.data?.paid_spiff ?? 0), oem: Number(paid.data?.paid_oem ?? 0) },
     },
     /** The machines that are on loan at the store now. */
@@ -142,4 +143,5 @@ export async function readFigures(id: string, weeks: string[]) {
   }
 }
 
+/** All figures of one account, as the account's page shows them. */
 export type Figures = Exclude<Awaited<ReturnType<typeof readFigures>>, string>

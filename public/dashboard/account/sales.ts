@@ -17,6 +17,7 @@ export function salesCard({ docs, visits }: Figures): Markup {
   const completed = docs.filter(rnCompleted)
   /** The completed documents without those whose sales are on the old runsheets. */
   const countedDocs = completed.filter(afterCards(CARDS))
+  /** An entry for each document, slip and call. */
   const sales = [...docSales(countedDocs), ...slipSales(countedDocs, OEMV), ...callSales(visits)]
   /** The sums of each chosen week. */
   const weeks = weeksOf(WEEKS, { sales, cards: CARDS })
@@ -26,6 +27,7 @@ export function salesCard({ docs, visits }: Figures): Markup {
   /** One of the figures, summed for each column. */
   const figures = (field: 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls') =>
     inColumn(weeks).map(own => totOf(own, field))
+  /** How many completed documents each column has. */
   const documentCounts = inColumn(completed.map(({ week_ending }) => ({ week: week_ending ?? '' }))).map(
     own => own.length,
   )

@@ -8,14 +8,16 @@ export interface ShelfLine {
   part_no: string
   counted: number | null
   ordered: number | null
+  /** How many units the call put on the shelf; null if that is as many as were ordered. */
   delivered: number | null
   rn_visits: { visit_date: string; week_ending: string | null }
 }
 
-/** What sold of one part off the store's shelf. `key` is the part's number. */
+/** What sold of one part off the store's shelf, in units. `key` is the part's number. */
 export interface Part {
   key: string
   sold: number
+  /** How many units were put on the shelf. */
   restocked: number
   /** How many stretches from one count to the next the figures are made of. */
   spans: number
@@ -26,6 +28,7 @@ export interface Part {
 
 const compare = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
+/** Sorts the lines of calls by date. */
 const inOrder = (a: ShelfLine, b: ShelfLine): number =>
   compare(a.rn_visits.visit_date, b.rn_visits.visit_date) ||
   compare(a.rn_visits.week_ending ?? '', b.rn_visits.week_ending ?? '') ||
@@ -37,6 +40,7 @@ const putOn = ({ delivered, ordered }: ShelfLine): number => Number(delivered ??
 /** Adds up the lines of one part. */
 function addUpLines(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
   const found = { sold: 0, restocked: 0, spans: 0 }
+  /** How many units the last count found, and how many were put on the shelf since. */
   let lastCount: number | null = null
   let putOnSince = 0
   for (const line of lines.toSorted(inOrder)) {

@@ -44,6 +44,7 @@ function potStat({ pot: { collected, paid } }: Figures): Stat {
   }
 }
 
+/** The tiles of one account. `parts`: what sold off its shelf this year. */
 export function accountStats(found: Figures, parts: Part[]): Stat[] {
   const { WEEKS, CARDS, OEMV } = page
   const isShown = ({ week_ending }: { week_ending: string | null }) => WEEKS.includes(week_ending ?? '')

@@ -6,6 +6,7 @@ import { page, whenChanged, type Payout, type RepWeek } from '../state.ts'
 import { unpricedWords } from '../words.ts'
 
 const isCash = ({ method }: Payout): boolean => method === 'cash'
+/** What these payouts come to, in dollars. */
 const paidIn = (lines: Payout[]): number => totOf(lines, 'paid')
 /** How many people the payouts are for. */
 const payeesOf = (lines: Payout[]): number =>
@@ -125,6 +126,7 @@ function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }:
   </section>`
 }
 
+/** Both cards, or why their figures could not be read. */
 function repCards(rep: RepWeek): Markup {
   if (rep.err !== null)
     return html`<section class="card"><p class="msg">Could not read this week: ${rep.err}</p></section>`

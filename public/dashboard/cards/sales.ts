@@ -8,6 +8,7 @@ import { columnsOf, isByMonth } from '../span.ts'
 import { page, whenChanged } from '../state.ts'
 import { cardWords, oemWords } from '../words.ts'
 
+/** A week's figures: regular and OEM sales as invoiced, the distributor's share of them (`Net`), and the number of calls. */
 type Field = 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls'
 
 /** A row of the table: a territory, and its sums for each week. */
@@ -32,6 +33,7 @@ const rowHtml = ({ terr, weeks, columns }: TerritoryLine) => html`<tr>
   <td class="n">${usd(totOf(weeks, 'reg'))}${oemLine(totOf(weeks, 'oem'))}</td>
 </tr>`
 
+/** The rows at the foot of the table. */
 const totalRows: [label: string, field: Field][] = [
   ['Regular invoiced', 'reg'],
   ['Regular V&O net', 'regNet'],

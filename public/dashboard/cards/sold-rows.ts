@@ -7,6 +7,7 @@ export interface SoldPart {
   territory_id: string | null
   part: string
   sold: number
+  /** How many units were put back on the shelves. */
   restocked: number
   /** What the stores took for the services done with the part, each at its own price. Null if no store has a price. */
   revenue: number | null
@@ -15,6 +16,7 @@ export interface SoldPart {
   unpriced: number
 }
 
+/** The sums of several rows, such as all parts of one territory. */
 export type SoldTotals = ReturnType<typeof soldTotals>
 
 export const soldTotals = (rows: SoldPart[]) => ({

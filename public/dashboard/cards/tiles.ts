@@ -13,6 +13,7 @@ import { oemWords, valueOrDash } from '../words.ts'
  */
 export function salesStats(sales: Sale[], slips: Slip[], count = ''): Stat[] {
   const { WEEKS, CARDS } = page
+  /** The distributor's share of the regular sales. */
   const net = usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))
   return [
     {

@@ -25,6 +25,7 @@ const sheetHtml = (sheet: Sheet | undefined): Markup => {
 
 function turnedInCard(): Markup {
   const { SHEETS, TERRS, TERR, ACCTS } = page
+  /** The week endings that have a column. */
   const ends = periodEnds(SHEETS, rnPayWeek())
   const territories = byTerritory(TERR ? [TERR] : TERRS, ACCTS).filter(({ terr }) => terr.id)
   const sheetOf = (territory: string | null, end: string) =>

@@ -15,6 +15,7 @@ export interface Known {
   app: ReadonlyMap<string, Figures>
 }
 
+/** The figure that counts for a week. */
 interface Figure {
   value: number | null
   /** `covered`: the workbook is blank for this week, because it has the sales in a later week. Null: there is no figure. */

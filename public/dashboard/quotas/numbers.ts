@@ -18,8 +18,10 @@ import type { Plan } from './years.ts'
 
 export const metHtml = html`<span class="good">met</span>`
 export const orDash = (amount: number | null): string => (amount === null ? '—' : usd(amount))
+/** The share of the goal that is reached, as in 62.4%. */
 export const reachedOf = ({ sales, goal }: Progress): string => pct(shareReached(sales, goal!))
 
+/** Says whether the goal is met or, at the present pace, will be met by the end of the year. */
 export function paceWords(progress: GoalProgress): Markup | string {
   if (isMet(progress)) return metHtml
   if (progress.pace === null) return ''
@@ -129,8 +131,10 @@ function gapCell(quarter: Quarter): Markup {
   return html`<td class="n">${usd(quarter.remaining)}${!!weekly && html`<small>${usd(weekly)} a week for ${quarter.left}</small>`}</td>`
 }
 
+/** The tooltip of a bonus whose quarter is still running. */
 const openBonusHint = 'What this quarter would pay on its sales so far; it pays when the quarter reaches its goal'
 
+/** The bonus of a quarter. `rate`: the bonus as a share of the sales. */
 function bonusCell(quarter: Quarter, rate: number, title = ''): Markup {
   const bonus = bonusOf(quarter, rate)
   if (!bonus) return html`<td class="n">—</td>`
@@ -140,6 +144,7 @@ function bonusCell(quarter: Quarter, rate: number, title = ''): Markup {
     : html`<td class="n"><span class="muted" title="${title}">${usd(bonus.amount)}</span><small>if met</small></td>`
 }
 
+/** How much the year still has to sell. */
 const yearGap = (progress: GoalProgress) => (isMet(progress) ? metHtml : orDash(progress.remaining))
 /** What the quarters have earned in bonuses so far. `rate`: the bonus as a share of the sales. */
 const earnedCell = (progress: GoalProgress, rate: number) =>

@@ -58,6 +58,7 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
 function tilesHtml(lines: Line[]): Markup {
   /** The figures of the territories that have goals. */
   const withQuotas = lines.flatMap(({ reckoning }) => reckoning ?? [])
+  /** One figure, summed over all territories that have goals. */
   const total = (figureOf: (one: Reckoning) => number | null) => sum(withQuotas.map(figureOf))
   const [sales, goal, oemGoal] = [
     total(one => one.sales.sales),
@@ -86,6 +87,7 @@ function tilesHtml(lines: Line[]): Markup {
   ])
 }
 
+/** Two cells: a goal, and how much of it is reached. */
 const goalCells = (progress: GoalProgress): Markup =>
   progress.goal === null
     ? html`<td class="n">—</td><td class="n">—</td>`

@@ -6,6 +6,7 @@ import { planWeeks, quartersOf, type Plan } from './years.ts'
 /** Some weeks of a year against their goal. `weeks` are the days on which they end. A week is over the day after its end. */
 export interface Progress {
   weeks: string[]
+  /** What was sold in these weeks, and what should be; `goal` is null if nobody has entered one. */
   sales: number
   goal: number | null
   /** Below 0 once the goal is exceeded. */
@@ -23,6 +24,7 @@ export interface Quarter extends Progress {
   state: 'over' | 'now' | 'ahead'
 }
 
+/** A whole year against one of its goals. */
 export interface GoalProgress extends Progress {
   quarters: Quarter[]
   /** What the whole year will bring if its weeks go on as they have. */
@@ -55,6 +57,7 @@ function progressIn(weeks: string[], goal: number | null, amountOf: AmountOf, to
   }
 }
 
+/** Whether a quarter, given by its week endings, is over, runs now, or is still ahead. */
 function stateOf(weeks: string[], today: string): Quarter['state'] {
   if (weeks.at(-1)! < today) return 'over'
   return today >= rnAddDays(weeks[0]!, -6) ? 'now' : 'ahead'
@@ -100,6 +103,7 @@ export function neededWeekly({ remaining, left }: Pick<Progress, 'remaining' | '
   return left ? remaining / left : null
 }
 
+/** A quarter's bonus, in dollars. */
 interface Bonus {
   amount: number
   /** `open`: the quarter isn't over, and `amount` is the bonus that its sales so far would bring. */

@@ -99,6 +99,7 @@ async function save(box: HTMLInputElement, text: string, value: number | null): 
   tell('wkMsg', savedWords(kind, week, saved[kind]), 'ok')
 }
 
+/** Saves the figure in a box, after earlier saves of the same week. */
 function onBoxLeft(box: HTMLInputElement): void {
   const { week, kind } = weekAndKind(box)
   const [text, value] = [box.value, figureIn(box)]

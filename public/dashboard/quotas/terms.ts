@@ -29,6 +29,7 @@ export const usualTerms: Terms = {
 export const termColumns =
   'quota_q_bonus_rate, quota_annual_rate, quota_additional_rate, quota_oem_q_rate, quota_q_weights, quota_oem_reward, fiscal_year_start' as const
 
+/** The distributor's settings that a new year starts out with. */
 type Settings = Pick<
   Row<'rn_distributor_settings'>,
   | 'quota_q_bonus_rate'

@@ -16,8 +16,10 @@ import { fiscalDay1, fiscalYearOf, pickPlan, planWeeks, type Plan } from './year
 
 /** What was read for `quotas`. */
 interface Found {
+  /** The territory's years that have quotas, and the one to show. */
   PLANS: Plan[]
   PLAN: Plan | null
+  /** By week ending: what was typed or came from a workbook, and what this system's own documents come to. */
   stored: typeof quotas.stored
   app: typeof quotas.app
   /** Names the figures that could not be read, for the message. */

@@ -8,6 +8,7 @@ import { usd } from './figures.ts'
 import type { Reckoning } from './reckon.ts'
 import { boxKey, quotas } from './state.ts'
 
+/** The tooltip of a week whose sales are in a later week of the workbook. */
 const coveredHint =
   'This week is inside the totals the workbook carries: the sheet puts a fortnight on its second week, so the figure Fieldhand holds is shown beside it and not counted again'
 
@@ -30,6 +31,7 @@ export function shownIn(week: string, kind: Kind): string {
   return quotas.typed.get(boxKey(week, kind)) ?? storedOf(week, kind)?.toFixed(2) ?? ''
 }
 
+/** The cells for one kind of sales: what the documents come to, the box, and the figure that counts. */
 function kindCells(week: string, kind: Kind): Markup {
   const label = `${kind === 'sales' ? 'Sales' : 'OEM sales'} for the week ending ${usDate(week)}`
   return html`

@@ -17,6 +17,7 @@ export function fiscalDay1(year: number, start: string): string {
   return rnIsoOf(new Date(year - 1, month! - 1, day, 12))
 }
 
+/** The fiscal year that a date is in. `start`: month and day on which fiscal years begin. */
 export function fiscalYearOf(date: string, start: string): number {
   const year = Number(date.slice(0, 4))
   return date >= fiscalDay1(year + 1, start) ? year + 1 : year

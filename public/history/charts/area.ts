@@ -35,10 +35,12 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
   const dashed = html` stroke-dasharray="2 2" opacity=".7"`
   const gradientId = `ag${++chartCount}`
 
+  /** The dashed line for the year before. */
   const lastYear =
     prev.some(value => value > 0) &&
     html`<polyline points="${points(prev)}" fill="none" stroke="${lastYearColour}" stroke-width="2" stroke-dasharray="5 4" />
       ${prev.map((value, i) => dot(value, i, 3, lastYearColour))}`
+  /** The line for the chosen year, and the filled area below it. */
   const thisYear =
     fairN > 0 &&
     html`<linearGradient id="${gradientId}" x1="0" x2="0" y1="0" y2="1">

@@ -20,6 +20,7 @@ export function quartersRing(months: readonly number[], year: number, isIncomple
   return donut(chartWidth('narrow'), slices, isIncomplete && !total ? '—' : usdK(total), String(year))
 }
 
+/** The card with the ring. For a year with both figures, it compares what the dealer sold with what it bought. */
 export function dealerMixCard(report: Report): Markup {
   const { year, upto, label, isUnread } = report
   const dealer = chosen.dealer!

@@ -4,8 +4,10 @@ import { usd } from '../formats.ts'
 import { drillAttr, tipAttr, type Target } from '../target.ts'
 import { px, usdK } from './scale.ts'
 
+/** A part of the ring, and its line in the list. */
 export interface Slice {
   label: string
+  /** How large the part is: in dollars, or as a number of dealers. */
   value: number
   colour: string
   /** Where a press on the slice leads. */
@@ -46,6 +48,7 @@ function ring(size: number, slices: Slice[], total: number, centre: string, capt
   // A long text in the middle is broken into two lines.
   const breakAt = caption.length > 14 ? caption.indexOf(' ', caption.length / 2 - 4) : -1
   const lines = breakAt < 0 ? [caption] : [caption.slice(0, breakAt), caption.slice(breakAt + 1)]
+  /** Where the next part of the ring begins: 0 at the top, 0.5 at the bottom. */
   let from = 0
   const sector = ({ label, value, colour, to, tip }: Slice) => {
     const part = value / total

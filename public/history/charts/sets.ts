@@ -55,9 +55,11 @@ export function shareCard(title: Markup | string, sub: string, rows: Ranked[], w
   return card('hShare', title, sub, ring)
 }
 
+/** The ring chart of how many dealers grow, decline, are new, or have nothing yet this year. */
 export function moversCard({ rows, label, year }: Report): Markup {
   // On a group, pressing a slice doesn't narrow the lists of dealers, because somebody has chosen the group's members by hand.
   const canNarrow = !chosen.group
+  /** How many dealers grow, how many decline, and so on. */
   const counts = new Map<Direction | null, number>()
   for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)
   counts.delete(null)

@@ -10,6 +10,7 @@ import { chartWidth } from './width.ts'
 import { guide } from './words.ts'
 import { yearBars } from './years.ts'
 
+/** Where the device keeps whether the chart has lines or bars. */
 const modeKey = 'rn.histChart'
 
 /** Keeps the choice of lines or bars on this device, for the whole report. */

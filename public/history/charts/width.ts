@@ -5,6 +5,7 @@ type Slot = 'full' | 'wide' | 'narrow'
 
 /** How many pixels a card's border and padding take. */
 const frame = 42
+/** The room between the two cards of a pair, in pixels. */
 const gap = 16
 
 /**

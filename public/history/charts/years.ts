@@ -3,6 +3,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { MON, usd } from '../formats.ts'
 import { px } from './scale.ts'
 
+/** One year's amounts, month by month, and the color of its bars. */
 interface Series {
   year: number
   months: readonly number[]

@@ -32,6 +32,7 @@ function isChanged(): boolean {
 
 const mayDiscard = async (): Promise<boolean> => !isChanged() || askDiscard()
 
+/** Opens the panel with a group; with null, for a new one. */
 async function open(group: ReportGroup | null): Promise<void> {
   if (!(await mayDiscard())) return
   draft = newDraft(group)
@@ -51,6 +52,7 @@ async function close(): Promise<void> {
   if (await mayDiscard()) $('groupPanel').hidden = true
 }
 
+/** Draws a button for each group that is saved. */
 function drawList(): void {
   const entry = ({ id, name, members }: ReportGroup) =>
     html`<button type="button" class="btn" value="${id}" aria-pressed="${String(id === chosen.group)}">
@@ -59,6 +61,7 @@ function drawList(): void {
   draw($('groupList'), page.GROUPS.length ? html`${page.GROUPS.map(entry)}` : html`<p class="muted">None yet.</p>`)
 }
 
+/** The dealers that fit what is typed in the search box and the chosen segment. */
 function dealersFound(): Dealer[] {
   const text = boxOf('groupFind').value.trim().toLowerCase()
   const segmentShown = boxOf('groupShowing').value

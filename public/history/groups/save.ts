@@ -3,6 +3,7 @@ import { REMOVE_AGAIN, saveRows } from '../../data/index.ts'
 import { client, insertRefusal, refusal } from '../../page/index.ts'
 import { page, type ReportGroup } from '../state.ts'
 
+/** A group while somebody edits it. */
 export interface Draft {
   /** The group's id, made when somebody begins the group. So saving it twice makes one group. */
   id: string
@@ -49,6 +50,7 @@ function withTheirs(before: ReportGroup, now: ReportGroup, mine: Set<string>): S
   return new Set([...theirs, ...[...mine].filter(key => !had.has(key))])
 }
 
+/** Deletes a group. Answers why that failed, or null. */
 export async function deleteGroup({ id, name, members }: ReportGroup): Promise<string | null> {
   const row = { key: { id }, now: null, known: { name, members } }
   return refusal(await saveRows(client, 'rn_report_groups', [row], undefined, REMOVE_AGAIN), 0)

@@ -12,6 +12,7 @@ import type { Report } from '../report.ts'
 import { chosen, isStorePage, page } from '../state.ts'
 import { boardCard, storesCard, terrRows, topCard } from './ranked.ts'
 
+/** A card of the report. Null and false stand for none. */
 type Card = Markup | null | false
 export type CardRow = Card | [Card, Card]
 

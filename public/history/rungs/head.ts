@@ -49,9 +49,11 @@ function drawChoices(): void {
   $<HTMLSelectElement>('year').value = String(chosen.year)
 }
 
+/** The figures at the head of the report, each with its name and an explanation. */
 function tiles(report: Report): Markup {
   const { year, upto, label, cur, rows, isUnread, isUnreadBefore } = report
   const isPurchases = chosen.metric === 'purchases'
+  /** The chosen figure in this year so far, and in the same months of the year before. */
   const ytd = soFar(cur, upto)
   const pytd = sameMonths(year, upto)
   /** The sum of the figure that isn't chosen: reported sales beside purchases, or the other way round. */
@@ -110,6 +112,7 @@ function whoTile(count: number): Markup {
 const groupName = (): string => groupOf(chosen.group)?.name ?? ''
 const productShown = (): string => productName(chosen.product!, page.SALES)
 
+/** What the report is about: a dealer, a territory, a group, or everything. */
 function rungName(): string {
   if (chosen.dealer) return page.DEALERS.get(chosen.dealer)!.name
   if (chosen.terr) return `territory ${chosen.terr}`

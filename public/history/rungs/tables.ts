@@ -13,6 +13,7 @@ type Kind = 'terr' | 'acct' | 'dealer'
 
 const maxBarWidth = 160
 
+/** The rows, sorted by the year's figure, the highest first. */
 export const byYtd = (rows: Ranked[]): Ranked[] => rows.toSorted((a, b) => b.ytd - a.ytd)
 
 /** A figure after a bar that shows how it compares with the largest of its column. */

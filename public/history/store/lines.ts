@@ -10,6 +10,7 @@ import { boxClasses, keepsText, saveBox, shownIn } from './typed.ts'
 
 export type Field = 'retail_price' | 'additional_parts' | 'labor_rate' | 'labor_time' | 'labor_price'
 
+/** How one of these figures is called, and where a line of the shelf has it. */
 interface FieldFacts {
   label: string
   /** What a message calls the figure. */
@@ -33,6 +34,7 @@ export const fields: Record<Field, FieldFacts> = {
   labor_price: { label: 'Labor $', words: 'the labour dollars', own: 'labor_price', inForce: 'labor_charge' },
 }
 
+/** The figure in a column of the line; null if there is none, or no such line. */
 const figureOf = (line: Line | undefined, key: keyof Line | undefined): number | null =>
   (key && (line?.[key] as number | null | undefined)) ?? null
 /** The store's own figure as its box shows it; empty if the store has set none. */
@@ -54,6 +56,7 @@ export function lineBox(part: string, field: Field): Markup {
   const line = lineOf(part)
   const name = `${field} ${part}`
   const inForce = figureOf(line, fields[field].inForce)
+  /** The mark on the figure, if the store has changed it. */
   const edit = line?.shop_edits?.[field]
   if (!keepsText(name)) possibleValues.set(name, [figureOf(line, fields[field].own)])
   return html`<input type="number" class="${boxClasses(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
@@ -99,6 +102,7 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
     }
     /** The value to send for each of the five figures: the typed one, and the other four as they stand. */
     const toSend = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
+    /** The values that the database may hold before this save. */
     const before = possibleValues.get(name) ?? []
     const answer = await client.rpc('rn_my_account_line_set', {
       p_part_no: part,

@@ -24,6 +24,7 @@ function titleOf(days: Days, reading: Penetration): string {
   return `${title} — ${spreadWords(days, reading)}${part}. Type this period's own count to replace it.`
 }
 
+/** The box for the repair orders of these days. */
 export function orderBox(days: Days, reading: Penetration): Markup {
   // Nothing can be counted for days that aren't over.
   if (!reading.days) return dash
@@ -53,6 +54,7 @@ function savedWords(days: Days, orders: number | null, { removed, trimmed }: Out
   return `${done}${keptWords.length ? ` — ${keptWords.join('; ')}` : ''}.`
 }
 
+/** Saves how many repair orders there were in these days. An empty text deletes the count. */
 async function save(days: Days, text: string, noteSaved: () => void): Promise<void> {
   const orders = text === '' ? null : Math.trunc(Number(text))
   if (orders !== null && !(orders >= 0)) return tell('cproMsg', 'How many customer-pay ROs in that period?')

@@ -27,6 +27,7 @@ function profit(line: Line | undefined): number | null {
   return (line.retail_parts ?? 0) - line.cost_with_incentives + labor
 }
 
+/** The figures above the tables: what one service costs the store, and what it brings. */
 function tiles(line: Line | undefined): Markup {
   /** What the store says that an hour of a technician costs it; null if it hasn't said so. */
   const ownCost = ownLaborCost()
@@ -100,6 +101,7 @@ function visitRows(spans: Span[], part: string): Row[] {
   return [...periods.filter(({ closed }) => closed).reverse(), ...open]
 }
 
+/** A row for the year so far, and one for each month that has begun, the latest first. */
 function monthRows(spans: Span[]): Row[] {
   const today = rnToday()
   const year = today.slice(0, 4)
@@ -151,6 +153,7 @@ export function drawProduct(part: string): void {
   draw($('rrMonths'), table('Month', monthRows(spans), spans))
 }
 
+/** The part that the page's address names; null for the whole report. */
 export const partInAddress = (): string | null => rnParam('sp')
 
 /** Marks the entry in the browser's history that was added when a product was opened. */

@@ -27,6 +27,7 @@ import { dash, dollars, ordersCell, ordersFrom, price, rateCell } from './words.
 
 /** A column of the report: the days between two calls, or a month. `isAhead`: no day of the month is over yet. */
 interface Column extends Days {
+  /** The two lines of the column's heading. */
   head: string
   sub: string
   /** What sold in these days. */
@@ -34,6 +35,7 @@ interface Column extends Days {
   isAhead: boolean
 }
 
+/** The columns of the report: periods between calls, or the months of this year. */
 function columnsOf(spans: Span[], periods: Period[]): Column[] {
   if (store.by === 'visit')
     return periods.map(({ from, to, closed, spans: some }) => ({
@@ -86,6 +88,7 @@ function lastVisitTiles({ spans, closed, ...days }: Period, all: Span[]): Markup
   ]}`
 }
 
+/** The chosen figure as text: a number of services, or dollars. */
 const figureText = (sums: Tally): string =>
   store.figure === 'services' ? num1(sums.services) : usd(sums[store.figure])
 /** Whether a cell shows a dash, because the figure is 0 services, or not known. */
@@ -95,6 +98,7 @@ const isNothing = (sums: Tally): boolean =>
     : sums[store.figure] === null || (['purchases', 'incentives'].includes(store.figure) && sums.isUncosted)
 const sumCell = (sums: Tally): Markup => (isNothing(sums) ? dash : html`<b>${figureText(sums)}</b>`)
 
+/** A cell of the table: what sold of one product in one column. */
 function cell(sums: Tally | undefined): Markup {
   if (!sums || isNothing(sums)) return html`<td class="n">${dash}</td>`
   const figure = sums.isStocked
@@ -103,11 +107,13 @@ function cell(sums: Tally | undefined): Markup {
   return html`<td class="n">${figure}</td>`
 }
 
+/** A row of the report: what sold of one part. */
 interface Product {
   part: string
   name: string
   /** One for each column; undefined where none of the product sold. */
   sums: (Tally | undefined)[]
+  /** All columns together. */
   total: Tally
 }
 
@@ -153,6 +159,7 @@ function productRow({ part, name, sums, total }: Product): Markup {
 function closingRows(columns: Column[], readings: Penetration[], spans: Span[]): Markup {
   const cost = laborCost()
   const wholeSpan = { from: columns[0]!.from, to: columns.findLast(({ isAhead }) => !isAhead)?.to ?? '' }
+  /** The penetration over all columns. */
   const overall = penetration(wholeSpan, store.COUNTS, spans)
   const total = tally(
     columns.flatMap(({ shares }) => shares),
@@ -190,6 +197,7 @@ function closingRows(columns: Column[], readings: Penetration[], spans: Span[]):
   ]}`
 }
 
+/** The explanation below the report of how its figures are made. */
 function aboutReport(): Markup {
   const byMonth =
     store.by === 'month' &&

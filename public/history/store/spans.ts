@@ -18,6 +18,7 @@ export interface SpanRow {
   prev_date: string | null
   /** `stocked`: put on the shelf since the last count, and not counted yet. */
   basis: string
+  /** How many units sold between the two counts or, if `basis` is `stocked`, how many were put on the shelf since. */
   sold: number | null
   /** How many units the call of `visit_date` put on the shelf. */
   moved_now: number | null
@@ -27,7 +28,9 @@ export interface SpanRow {
   cost_with_incentives: number | null
   additional_parts: number | null
   labor_charge: number | null
+  /** In hours. */
   labor_time: number | null
+  /** What a customer pays for one service, with parts and labor. */
   total_service: number | null
   incentive_per_service: number | null
   /** Whether this login may not know the cost, nor anything that would tell it. */
@@ -40,6 +43,7 @@ export interface Span extends Days {
   name: string
   /** The day of the call that ended the span; null if it still runs. */
   closed: string | null
+  /** How many units sold. If the span still runs: how many were put on the shelf since the last count. */
   sold: number
   /** How many units the call that ended the span put on the shelf. */
   putNow: number
@@ -69,6 +73,7 @@ export interface Share {
 
 /** The days between one call and the next. Those since the last call are a period of their own. */
 export interface Period extends Days {
+  /** The day of the call that ended the period; null if it still runs. */
   closed: string | null
   spans: Span[]
 }
@@ -161,10 +166,12 @@ export function sharesWithin(days: Days, spans: Span[]): Share[] {
   })
 }
 
+/** All of these spans, each counted in full. */
 export const wholeShares = (spans: Span[]): Share[] => spans.map(span => ({ span, weight: 1 }))
 
 /** A sum is null if it would tell a cost that this login may not know. */
 export interface Tally {
+  /** How many units sold, and for how many services they are enough. */
   sold: number
   services: number
   /** `Revenue`: what customers paid. `Gross`: what remains of that after the goods and the technicians are paid. */
@@ -172,6 +179,7 @@ export interface Tally {
   partsGross: number | null
   laborRevenue: number
   laborGross: number
+  /** Parts and labor together. */
   revenue: number | null
   gross: number | null
   /** What the store paid for the goods, and how much of that came back to its people. */
@@ -220,6 +228,7 @@ export interface Penetration {
   counted: number
   orders: number | null
   services: number
+  /** Whether the counts cover only some of the days. */
   isPartial: boolean
 }
 

@@ -15,6 +15,7 @@ export interface Line {
   service_label: string | null
   /** False for parts that the shop uses up itself. */
   in_revenue: boolean | null
+  /** What a container of the part costs the store, without incentives. */
   container_cost: number | null
   /** What the goods for one service cost the store, with the incentives that come back to its people. */
   cost_with_incentives: number | null
@@ -30,6 +31,7 @@ export interface Line {
   retail_parts: number | null
   /** The markup on the goods' cost that applies: 0.4 is 40%. */
   markup_in_force: number | null
+  /** What a customer pays for other parts that one service takes. */
   additional_parts: number | null
   /** What an hour of labor costs a customer: the store's own figure, and the one that applies. */
   labor_rate_line: number | null
@@ -69,7 +71,9 @@ export const store = {
   face: 'products' as 'products' | 'pricing',
 }
 
+/** What an hour of a technician costs, in dollars, if the store hasn't said so. */
 export const usualLaborCost = 35
+/** What the store says that an hour of a technician costs it; null if it hasn't said so. */
 export const ownLaborCost = (): number | null => store.LINES?.[0]?.shop_labor_cost ?? null
 export const laborCost = (): number => ownLaborCost() ?? usualLaborCost
 

@@ -69,6 +69,7 @@ function drawShop(): void {
   lockAway('shopBody', 'shopMsg')
 }
 
+/** Begins the page of one store anew, and reads what sold there and its prices. */
 function openStore(): void {
   assign(store, { SPANS: null, COUNTS: [], LINES: null, unread: null, part: partInAddress() })
   store.face = page.VIEW === 'rep' ? 'pricing' : 'products'

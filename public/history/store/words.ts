@@ -37,6 +37,7 @@ const countsWords = (days: Days): string =>
     .map(count => `${withCommas(count.orders)} for ${daysWords(count)}`)
     .join('; ')
 
+/** Says how the repair orders of these days were worked out from the store's counts for other days. */
 export const spreadWords = (days: Days, { orders }: Penetration): string =>
   `${num1(orders ?? 0)} CPROs for these days, spread from your count of ${countsWords(days)}`
 

@@ -15,11 +15,14 @@ import { columnsToWrite } from './rows.ts'
 async function apply(parsed: Parsed): Promise<void> {
   const distributor = page.ME?.distributor_id
   if (!distributor) throw new Error('No distributor on your profile')
+  /** Which columns of the catalogue the import writes. */
   const columns = columnsToWrite(parsed)
   say('Price lists…')
+  /** What the catalogue held before the import. */
   const onFile = await readOnFile(parsed, distributor)
   /** The ids of the price lists, by name. */
   const lists = await writeLists(parsed, onFile, distributor)
+  /** The workbook's products, as the catalogue has them now. */
   const products = await writeProducts(parsed, columns, onFile, distributor)
   /** The ids of the products, by part number and by short number. */
   const productIds = bySpelling(products)

@@ -35,7 +35,9 @@ export async function writeLists(
 /** Whether a list is marked as one with spiffs: the workbook has some for it, or the list is marked already and has none on file yet. */
 function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
   if ([...members.values()].some(({ advi, tech }) => advi !== null || tech !== null)) return true
+  /** The list of this name that is on file. */
   const known = lists.find(list => list.name === name)
+  /** The prices on that list that have a spiff. */
   const spiffs = prices.filter(
     row => row.price_list_id === known?.id && (row.advisor_spiff !== null || row.tech_spiff !== null),
   )

@@ -51,6 +51,7 @@ export async function writeContents(
 /** Finds the product that a part number in a kit's contents means. All of the catalogue is searched, because the workbook may lack the product. */
 function resolverOf({ products }: OnFile, written: WrittenProduct[]): (part: string) => string | null {
   const all = new Map<string, WrittenProduct>([...products, ...written].map(product => [product.part_no, product]))
+  /** The products by their spellings, for `resolvePart`. */
   const layers = partLayers([...all.values()].sort((a, b) => (a.part_no < b.part_no ? -1 : 1)))
   return part => resolvePart(layers, part)?.id ?? null
 }
@@ -63,6 +64,7 @@ async function replaceContents(
 ): Promise<void> {
   /** What each kit is to contain, by the kit's id. */
   const wanted = byKit(rows)
+  /** For each kit, which contents are to be written and which deleted. */
   const changes = parents.map(parent => kitChanges(kits.get(parent) ?? [], wanted.get(parent) ?? []))
   for (const batch of batches(
     changes.flatMap(change => change.written),

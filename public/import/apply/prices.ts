@@ -44,6 +44,7 @@ export async function writeMemberships(
  */
 export async function writeOemPrices({ oem, priceFrom }: Parsed, productIds: Map<string, string>): Promise<void> {
   say('OEM pricing…')
+  /** The parts of the tab "OEM Master" that have a price or an incentive there, with the products' ids. */
   const parts = [...oem].flatMap(([part, { price, incentive }]) => {
     const id = productIds.get(part)
     return id && (price ?? incentive ?? null) !== null ? [{ id, price, incentive }] : []

@@ -34,6 +34,7 @@ export interface Columns {
 }
 
 export function columnsToWrite({ seenCols, oem }: Parsed): Columns {
+  /** The columns of the catalogue for which the workbook has a heading. */
   const filled = Object.entries(FILLS).flatMap(([key, column]) =>
     seenCols.has(key as keyof typeof FILLS) ? [column] : [],
   )
@@ -103,6 +104,7 @@ export function productRows(
   onFile: OnFile[],
   distributor_id: string,
 ) {
+  /** The products on file, by part number. */
   const catalogue = new Map(onFile.map(product => [product.part_no, product]))
   const kept: Kept = { values: 0, cases: [], shorts: [] }
   const rows = [...products.values()].map(product => {
@@ -197,6 +199,7 @@ export function membershipRows(
   const dated = isDated(parsed)
   // A price without a start date is written over the earlier price without one, even if a dated price has replaced that since.
   const overwrites = withPricing && !dated
+  /** Finds the price in force of a product on a list. */
   const inForce = inForceBy(prices)
   const upper = (part: string) => part.trim().toUpperCase()
   // The parts with prices on the tab "OEM Master". Each gets a row with the import's start date on all its lists, even if nothing changes, because
@@ -204,6 +207,7 @@ export function membershipRows(
   const corporatePrices = new Map(
     [...parsed.oem].flatMap(([part, prices]) => [upper(part), productIds.get(part)].map(key => [key, prices] as const)),
   )
+  /** How many prices change, how many parts are new on a list, and how many prices stay as they are. */
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const rows: Insert<'rn_price_list_items'>[] = []
   for (const [list, members] of parsed.lists) {

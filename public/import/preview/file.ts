@@ -31,11 +31,14 @@ export async function handleFile(file: File): Promise<void> {
 }
 
 async function readFile(file: File): Promise<void> {
+  /** Why the file can't be a workbook, in words; empty if it may be one. */
   const wrong = rnNotASheet(file)
+  /** The number of this reading. `lastRequest` is higher if another one was asked for since. */
   const request = noteRequest(wrong ? null : file)
   if (wrong) return showProblem(wrong)
   // "Apply" can't be pressed until the workbook is read: it would write what the page had read before.
   showImpossible('Reading…', 'busy')
+  /** What is known of the workbook, or in words why nothing can be imported. */
   const found = await read(file, request)
   if (request !== lastRequest) return
   noteRequest(null)
@@ -79,6 +82,7 @@ async function read(file: File, request: number): Promise<string | Found> {
   if (lists.error) return unreadMessage('The price lists on file', lists.error)
   const LISTS_ON_FILE = lists.data.map(({ name }) => name)
   const TABS = tabsOf(sheets, page.TAB_OFF, LISTS_ON_FILE, new Date().getFullYear())
+  /** The answer with the catalogue's part numbers. */
   const spellings = distributor ? await readSpellings(distributor) : { data: [], error: null }
   if (spellings.error) return unreadMessage("The catalogue's part numbers", spellings.error)
   const PARSED = readTabs(TABS, {
@@ -112,6 +116,7 @@ async function pricePlan(
   // If no prices are imported, the plan only tells which incentives would end.
   if (!members.some(({ advi, tech }) => parsed.withPricing || advi === null || tech === null)) return null
   const day = parsed.withPricing ? parsed.priceFrom : rnToday()
+  /** The prices in force on that day, if they were read before. */
   const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }
   const prices = known || (await readInForce(day))
   if (!prices.error) page.IN_FORCE = { day, prices: prices.data }

@@ -19,12 +19,15 @@ type Sum = [what: Markup | string, count: Markup | string | number]
 
 function sums(parsed: Parsed): Sum[] {
   const { products, lists, withPricing, priceFrom, seenCols, notes } = parsed
+  /** The parts of all lists. A part that is on several lists counts on each. */
   const members = [...lists.values()].flatMap(list => [...list.values()])
   const kits = [...products.values()].filter(product => product.is_kit)
+  /** How many of these have a price. */
   const priced = members.filter(({ price }) => typeof price === 'number').length
   /** The price lists, by the heading of the column that their prices are read from. */
   const columns = grouped([...notes.prices], ([, { read }]) => read)
   columns.delete(null)
+  /** What becomes of the prices on file. */
   const effect =
     priceFrom === BASELINE_FROM
       ? html`<span class="pill gold">baseline — overwrites in place</span>`

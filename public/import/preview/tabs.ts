@@ -23,6 +23,7 @@ function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
   if (kind === 'skipped') return 'no part-number column — nothing to read'
   if (kind === 'overview') return 'an overview — its parts are read from the price list tabs'
   if (kind === 'oem') return oemSentence(n)
+  /** Whether the tab changes a list on file, or makes a new one. */
   const fate = onFile
     ? 'updates the list on file'
     : html`<b class="gold">a NEW price list — no list on file has this name</b>`
@@ -56,6 +57,7 @@ function askUntag(parts: string[]): Markup {
 
 function showTabs(): void {
   const focused = document.activeElement?.id
+  /** Parts that the manufacturer bills, as the catalogue says, but that the workbook's tab of such parts lacks. */
   const untagged = page.PARSED?.notes.untagged ?? []
   /** Whether prices are imported, but not those of the tab "OEM Master". */
   const withoutOem =

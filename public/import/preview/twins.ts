@@ -16,6 +16,7 @@ export function chooseOnFile({ notes: { twins } }: Parsed): void {
 
 /** A new part number, with a box in which somebody chooses what it means. `twins`: the parts on file that it resembles. */
 function lineOf([written, twins]: [string, Spelled[]], i: number): Markup {
+  /** The part on file that was chosen, or the number itself if it is a new part; undefined until somebody chooses. */
   const choice = page.MEANT.get(written)
   const option = (part: string, words: string) =>
     html`<option value="${part}"${part === choice && html` selected`}>${words}</option>`

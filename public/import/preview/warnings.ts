@@ -4,11 +4,12 @@ import { counted, html, withAnd, type Markup } from '../../theme/index.ts'
 import type { PricePlan } from '../forecast.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
-/** A short number that may mean several products. `claimants`: their part numbers. */
+/** A short number that may mean several products. */
 interface Ambiguous {
   short: string
   /** Whether the short number is also a product's own part number. */
   isPart: boolean
+  /** The part numbers of the products that have this short number. */
   claimants: string[]
 }
 

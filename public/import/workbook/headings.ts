@@ -6,6 +6,7 @@ import { monthOf } from '../../workbook-reader/runsheet/dates.ts'
 export const HDR = {
   part_no: /^((proper )?part number|part no\.?|item|sku|product sku)$/i,
   part_short: /^part #$/i,
+  /** What a kit contains. */
   contains: /^(contains|desc)$/i,
   description: /^description$/i,
   category: /^(category|type)$/i,
@@ -13,9 +14,11 @@ export const HDR = {
   size_oz: /^(size in ounce|item oz)$/i,
   treat: /^treat in gallons$/i,
   case_qty: /^(case( (qty|quantity|count))?|qty\s*\/\s*case|units per case)$/i,
+  /** The spiff of service advisors. `tech`: that of technicians. */
   advi: /^advi/i,
   tech: /^tech/i,
   price: /^(current|cost|price)$/i,
+  /** The cost without the spiffs. `price_inv`: the cost with them. `price_plain`: a cost with its year, such as "2027 Cost". */
   price_net: /^part cost less incentive$/i,
   price_inv: /^(\d{4}\s+)?part cost on invoice$/i,
   price_plain: /^([a-z]{3}\s+)?\d{4}\s+(part\s+)?cost$/i,
@@ -38,6 +41,7 @@ export const columnKind = (key: Key): Key => (priceKeys.includes(key) ? 'price' 
 
 /** The headings, as many as the widest row has cells, and where the rows below them begin. */
 export function headingsOf(rows: Cell[][]): { headings: string[]; from: number } {
+  /** The place of the row with the headings, counted from 0. */
   const at = Math.max(
     0,
     rows.slice(0, 6).findIndex(row => row.some(cell => HDR.part_no.test(textIn(cell)))),
@@ -71,7 +75,9 @@ const kindOf = (heading: string): Key | undefined => {
 export function headingsFrom(row: Cell[], first: string[], current: string[]): string[] | null {
   const isPart = (before: string, i: number) => HDR.part_no.test(before) && isPartHeading(textIn(row[i]))
   const texts = current.map((before, i) => (isPart(before, i) ? before : textIn(row[i])))
+  /** What the row's texts mean as headings. */
   const named = new Set(texts.map(kindOf))
+  /** Whether there are words where the table above has a heading for figures. */
   const isRenamed = current.some((before, i) => figureKeys.has(kindOf(before)) && /\p{L}/u.test(texts[i]!))
   /** Whether the row holds headings. */
   const isHead = named.has('part_no') && (texts.filter(keyOf).length > 1 || (isRenamed && current.some(isPart)))
@@ -106,12 +112,14 @@ function monthIn(heading: string): number {
  */
 function countsInstead(heading: string, before: string, day: string): boolean {
   const [month, other] = [monthIn(heading), monthIn(before)]
+  /** The month of `day`, counted as `monthIn` does. */
   const now = Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7))
   return month > other ? month <= now : month < other && other > now
 }
 
 /** Finds what each column holds. `priceFrom`: the day from which prices count; null if no prices are read. */
 export function columnsOf(headings: string[], priceFrom: string | null): Columns {
+  /** The place of each column, by what it holds. */
   const at = new Map<Key, number>()
   let alternate: number | undefined
   /** Whether a heading names the parts for certain, and not a dealer's own numbers. */
@@ -124,12 +132,14 @@ export function columnsOf(headings: string[], priceFrom: string | null): Columns
     if (before === undefined || (priceKeys.includes(key) && countsInstead(heading, before, priceFrom!))) at.set(key, i)
     else if (key === 'part_no') alternate ??= i
   }
+  /** The place of the column that the price is read from; undefined if there is none. */
   const column = at.get(priceKeys.find(key => at.has(key)) ?? 'price')
   /** Other headings that sound like a price. */
   const others = headings.filter((heading, i) => i !== column && /\b(price|cost|current)\b/i.test(heading))
   /** The heading of the column that the price is read from; null if there is none. */
   const read = column === undefined ? null : headings[column]!
   const month = (i: number) => monthIn(headings[i]!)
+  /** The columns with the prices of earlier years, the latest first. */
   const earlier = [...headings.keys()]
     .filter(i => column !== undefined && month(i) < month(column) && keyOf(headings[i]!) === keyOf(read!))
     .sort((a, b) => month(b) - month(a))

@@ -30,22 +30,23 @@ export const BASELINE_FROM = '1900-01-01'
 /** Undefined where a tab has no such column, or nobody can read the cell: what is on file stays. */
 type CellValue<T> = T | null | undefined
 
-/**
- * A product as the workbook describes it. `contains_raw`: what it says about the contents. `oem`: if the manufacturer bills the part, its brand; else
- * null.
- */
+/** A product as the workbook describes it. */
 export interface Product {
   part_no: string
   part_short: CellValue<string>
   description: CellValue<string>
   category: CellValue<string>
+  /** What the workbook says about the contents. */
   contains_raw: CellValue<string>
   is_kit: boolean
   size: CellValue<string>
   size_oz: CellValue<number>
   treat_gallons: CellValue<number>
+  /** How many pieces are in a case; null if that is not known. */
   case_qty: number | null
+  /** The brand, if the manufacturer bills the part; else null. */
   oem: string | null
+  /** The parts that a kit contains; empty for any other product. */
   components: Component[]
 }
 
@@ -70,6 +71,7 @@ export interface Parsed {
   lists: Map<string, Map<string, Member>>
   /** The prices on the tab "OEM Master", by part number. They count on all lists. */
   oem: Map<string, OemPrice>
+  /** What the person is told about the workbook before it is imported. */
   notes: {
     /** Cells that nobody can read, by tab and row. */
     unread: string[]
@@ -99,6 +101,7 @@ export interface Parsed {
     /** Part numbers of a matrix (a tab that is priced for one group of dealers) that the catalogue lacks. */
     newParts: Set<string>
   }
+  /** Whether prices are imported, and not only products and spiffs. */
   withPricing: boolean
   /** Whether somebody has chosen that the manufacturer no longer bills the parts in `notes.untagged`. */
   untags: boolean
@@ -110,8 +113,11 @@ export interface Parsed {
 
 /** What the person has chosen, and what the catalogue has. */
 export interface ReadOptions {
+  /** Whether prices are imported, and not only products and spiffs. */
   withPricing: boolean
+  /** The day from which the prices count. */
   priceFrom: string
+  /** Whether the manufacturer no longer bills the parts that the tab "OEM Master" lacks. */
   untags?: boolean
   /** What somebody has chosen for the numbers in `notes.twins`: a part on file, or a part of its own. */
   meant?: ReadonlyMap<string, string>
@@ -215,12 +221,14 @@ function readOem(
 ): number {
   const { name, headings, rows } = tab
   const dealerCost = headings.map(heading => /^dealer cost from/i.test(heading))
+  /** The first column headed "Dealer cost from …"; -1 if there is none. */
   const first = dealerCost.indexOf(true)
   /** The last column headed "Dealer cost from …". The price is read from it. */
   const price = dealerCost.lastIndexOf(true)
   // Without the heading "Dealer cost from …", the prices are found as on any other tab.
   const usual = first < 0 ? columnsOf(headings, priceFrom) : null
   if (withPricing && usual?.price) notes.prices.set(name, usual.price)
+  /** The column of the incentives; -1 if there is none. */
   const incentive = headings.findIndex((heading, i) => first >= 0 && i > first && /^incentive/i.test(heading))
   for (const [i, row] of rows.entries()) {
     const read = readerOf(tab, i, notes)
@@ -245,6 +253,7 @@ function readList(
   fold: ReturnType<typeof foldOnto>,
   partOf: (written: string) => string,
 ): number {
+  /** The day from which prices count; null if no prices are read. */
   const from = withPricing ? priceFrom : null
   /** What the columns of the tab's first table hold. */
   const first = columnsOf(tab.headings, from)
@@ -279,6 +288,7 @@ function readList(
     const read = readerOf(tab, i, notes)
     /** The cells that may have the part number. */
     const cells = [row[columns.at.get('part_no')!], row[columns.alternate ?? -1]]
+    /** The part number as the tab has it. */
     const written = textIn(cells[0]) || textIn(cells[1])
     const date = cells.find(cell => cell instanceof Date)
     if (date && !written) notes.dates.push({ tab: tab.name, date })
@@ -321,6 +331,7 @@ function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader)
   const number = byColumn(row, columns, read.number)
   const description = text('description')
   const contains = text('contains')
+  /** Whether the column of contents only repeats the description. */
   const isRepeat = !!contains && contains.toLowerCase() === description?.toLowerCase()
   // If the description can't be read, nobody knows whether the contents only repeat it. Then the contents on file stay.
   const isUnclear = description === undefined && columns.at.has('description')

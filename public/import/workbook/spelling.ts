@@ -14,6 +14,7 @@ export interface Spelled {
 
 /** Finds the catalogue's part for a number on a matrix, a tab that is priced for one group of dealers. `isNew`: the catalogue lacks it. */
 export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: string; isNew: boolean } {
+  /** The catalogue's part numbers. */
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
   /** The catalogue's part numbers, by the same number in capitals. `shorts` has them by the part's short number. */
   const numbers = new Map<string, string | null>()
@@ -40,6 +41,7 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
  * A part number as the catalogue spells it. A new part gets the spelling that comes first in the workbook. Capitals and blanks make no difference.
  */
 export function asSpelled(catalogue: Spelled[]): (written: string) => string {
+  /** The catalogue's part numbers. */
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
   /** The spelling that counts for each part number, by the number in capitals and without blanks. */
   const known = new Map(catalogue.map(({ part_no }) => [partKey(part_no), part_no]))

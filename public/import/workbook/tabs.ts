@@ -28,11 +28,12 @@ export interface Tab {
   onFile: boolean
   headings: string[]
   /**
-   * The rows below the headings. Lists that are side by side on the tab follow each other here, each `height` rows long. `from`: the number that the
-   * first row has on the tab.
+   * The rows below the headings. Lists that are side by side on the tab follow each other here. `from`: the number that the first row has on the
+   * tab.
    */
   rows: Cell[][]
   from: number
+  /** How many rows each of these lists has here. */
   height: number
 }
 
@@ -92,7 +93,9 @@ export function spreadMerged(rows: Cell[][], merges: WorkSheet['!merges'] = []):
 /** How many columns a list takes: all of them, unless the tab has the same headings again for another list beside it. */
 function widthOf(headings: string[]): number {
   const first = headings.findIndex(isPart)
+  /** The column in which the same headings begin again; -1 if they don't. */
   const again = headings.findIndex((heading, i) => i > first && first >= 0 && heading === headings[first])
+  /** Each heading of the first list, with the one at the same place of the next. */
   const own = headings.slice(first, again).map((heading, i) => [heading, headings[again + i]])
   const isAnother =
     again > 0 && own.filter(([heading]) => heading).length > 1 && own.every(([one, other = '']) => one === other)

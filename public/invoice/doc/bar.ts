@@ -10,7 +10,9 @@ import { doneWithCall, goBack } from '../leave.ts'
 function shownButtons(doc: Doc): Record<string, boolean> {
   const { status, kind, visit_id, account_id, delivered_at } = doc
   const isVoid = status === 'void'
+  /** Whether the document is neither settled nor void. */
   const isOpen = ['draft', 'issued', 'ordered'].includes(status)
+  /** Whether a driver is to bring the goods, or has brought them. */
   const isDelivery = status === 'ordered' && kind !== 'credit'
   return {
     doneCall: !!visit_id && !!account_id,
@@ -37,11 +39,13 @@ function submitHint(doc: Doc): string {
 /** The note beside the buttons: which lines have no price, and that the document still has to be signed or submitted. */
 function docNoteWords(doc: Doc, lines: Line[]) {
   const unpriced = lines.filter(({ unit_price }) => unit_price === null)
+  /** What to say about prices: which lines have none, or that an OEM slip has none at all. */
   const prices =
     doc.kind === 'oem'
       ? 'An OEM slip carries no prices — the OEM is billed direct.'
       : unpriced.length > 0 &&
         html`<span class="gold">${counted(unpriced.length, 'line')} had no price: ${unpriced.map(line => line.part_no).join(', ')}</span>`
+  /** Says whether a draft still has to be signed, or only submitted. */
   const ink =
     doc.status === 'draft' &&
     (isInked(doc)

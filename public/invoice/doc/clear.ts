@@ -34,6 +34,7 @@ export async function deleteOrVoid(doc: Clearable, beside?: string): Promise<str
       ? await client.rpc('rn_draft_along', { p_draft: doc.id, p_void: beside, p_signed_at: doc.signed_at ?? undefined })
       : await (doc.signed_at ? change.eq('signed_at', doc.signed_at) : change.is('signed_at', null)).select('id')
   if (data?.length) return null
+  /** The document as it is now: the change may have worked, with only its answer lost. */
   const reread = await docs().select('id, voided_at').eq('id', doc.id).maybeSingle()
   /** Whether the document is deleted or void after all. */
   const isDone = isDraft ? !reread.error && !reread.data : !!reread.data && isVoidedHere(reread.data)

@@ -41,6 +41,7 @@ async function drawDoc(paper: PaperView): Promise<void> {
 
 /** Reads a document and draws it. Answers false if that failed, or if the rep has asked for something else since. */
 async function readDoc(id: string): Promise<boolean> {
+  /** The number of this request. `requestCount` is higher if the rep has asked for something else since. */
   const request = ++requestCount
   const { paper, error } = await paperRead(id)
   if (request !== requestCount) return false

@@ -13,6 +13,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
     .from('rn_invoices')
     .select('id, visit_id, kind, status, document_no')
     .in('id', more)
+  /** The documents that were submitted together with `doc`, without those that are void already. */
   const others = (data ?? [])
     .filter(({ status }) => status !== 'void')
     .sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
@@ -40,6 +41,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
   }
   const [first, ...rest] = voided
   const along = gone.length ? `, and ${gone.join(', ')}` : ''
+  /** Signed documents of the call that this press on Undo was not for. */
   const stillSigned = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
   /** What to tell the rep about money that was taken on these documents. */
   const [money, tone] = await askKeptOn(doc.account_id, clearedIds)

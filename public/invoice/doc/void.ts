@@ -10,6 +10,7 @@ import { readAgain, say, withDocLocked, type SayArguments } from './open.ts'
 
 /** A document that is to be voided, and the others of its call. */
 export interface ToVoid {
+  /** The document that is to be voided, as it was last read. */
   doc: Sibling
   /** The call's other open documents, which are deleted or voided together with `doc`. */
   open: Sibling[]
@@ -82,6 +83,7 @@ async function signedOrPaid(open: Sibling[]): Promise<string[] | string> {
 /** The question before a document is voided. `agreed`: a sentence for each document that goes with it and is signed or paid for. */
 function voidQuestion({ doc, open, signed }: ToVoid, agreed: string[], carry: boolean): string {
   const word = rnKindWord(doc.kind)
+  /** The end of the sentence that says that the void document is kept. */
   const stays = `${
     doc.signed_at || doc.signed_on_paper ? ' — signature and all' : ''
   } — nothing is deleted, and a void document cannot be un-voided. Raise a replacement if one is needed.`
@@ -152,6 +154,7 @@ async function refusalMessage(doc: Doc, why: string): Promise<SayArguments> {
 }
 
 async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<SayArguments> {
+  /** What became of the documents. */
   const back = await takeBack(paper)
   if (back.why) return refusalMessage(doc, back.why)
   /** What to tell the rep about the delivery that they have taken over. */
@@ -173,8 +176,10 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
  * the rep takes the delivery over from the driver.
  */
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
+  /** The document and the others of its call, or in words why it can't be voided. */
   const paper = await docsToVoid(doc)
   if (typeof paper === 'string') return say(...(await refusalMessage(doc, paper)))
+  /** A sentence for each document that goes with it and is signed or paid for, or the error as a text. */
   const agreed = undo ? [] : await signedOrPaid(paper.open)
   if (typeof agreed === 'string') return say(...(await refusalMessage(doc, agreed)))
   if (undo || (await rnConfirm(voidQuestion(paper, agreed, carry))))

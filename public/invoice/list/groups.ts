@@ -23,6 +23,7 @@ function foldedGroup(key: string, label: string, depth: number, weeks: Week[], i
   const isOpen = page.OPEN.has(key)
   const docs = weeks.flatMap(([, own]) => own)
   const unsigned = docs.filter(({ status }) => RN_UNSIGNED.includes(status ?? '')).length
+  /** How many documents are not signed, in words; false if all are. */
   const waits = unsigned > 0 && `${unsigned} unsigned`
   return html`${foldHead({ key, label, note: tally(docs), waits, columns: 6, depth }, isOpen)}${isOpen && inside()}`
 }
@@ -41,6 +42,7 @@ const monthName = (month: string) =>
 
 /** All rows of the list, with the captions of the groups. `row` draws a document. */
 export function foldedRows(docs: ListRow[], row: DrawRow): Markup[] {
+  /** Draws a week as a group that opens and folds. `months` and `years` do that for longer times. */
   const week = (one: Week, depth = 0, more = '') =>
     foldedGroup(`w${one[0]}`, `Week ending ${usDate(one[0])}${more}`, depth, [one], () => dayRows(one[1], row))
   const months = (weeks: Week[], depth = 0) =>
@@ -53,6 +55,7 @@ export function foldedRows(docs: ListRow[], row: DrawRow): Markup[] {
     )
 
   const thisWeek = rnPayWeek()
+  /** The documents by payout week, the latest week first. */
   const weeks = [...grouped(docs, wkOf)].sort(([one], [other]) => other.localeCompare(one))
   const pastWeeks = weeks.filter(([ending]) => ending < thisWeek)
   /** Compares the first letters of two days: four for the same year, seven for the same month. */

@@ -45,6 +45,7 @@ async function emailCopy(doc: Doc): Promise<void> {
     .select('role_label, name, email')
     .eq('account_id', doc.account_id)
     .order('sort')
+  /** The store's contacts that have a mail address. */
   const people = (data ?? []).filter(({ email }) => email?.includes('@'))
   /** Whether a contact's title is one of the parts department. */
   const isParts = (title: string | null) => /parts/i.test(title ?? '')

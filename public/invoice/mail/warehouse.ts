@@ -49,6 +49,7 @@ async function emailWarehouse(doc: Doc): Promise<void> {
     await readAgain(doc)
     return say(CHANGED)
   }
+  /** The documents that the mail is about: only this one if the others could not be read. */
   const docs = trip.data ?? [doc]
   const { data: lines, error } = await client
     .from('rn_invoice_lines')
@@ -65,6 +66,7 @@ async function emailWarehouse(doc: Doc): Promise<void> {
   const store = storeOf(doc)
   /** For example "territory 12"; empty if its name isn't known. */
   const territory = page.TERR?.name ? `territory ${page.TERR.name}` : ''
+  /** The numbers of these documents. */
   const numbers = docs.flatMap(({ document_no }) => document_no ?? [])
   /** The lines that the warehouse has to pull: those with a quantity above 0. */
   const linesToPull = lines.filter(({ qty }) => Number(qty) > 0)
@@ -73,9 +75,11 @@ async function emailWarehouse(doc: Doc): Promise<void> {
     linesToPull.reduce((units, { qty }) => units + Number(qty), 0),
     'unit',
   )} on ${counted(linesToPull.length, 'line')}`
+  /** For example "territory 12 · submitted by Ann Lee · 1/9/2026". */
   const senderLine = [territory, page.ME?.name && `submitted by ${page.ME.name}`, usDate(rnToday())]
     .filter(Boolean)
     .join(' · ')
+  /** Makes the text of the mail. `order`: what it says about the order itself. */
   const body = (order: string) =>
     mailText(
       `Delivery order for ${store}`,

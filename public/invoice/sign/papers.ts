@@ -18,6 +18,7 @@ function docRow({ id, kind, document_no, customer_po, lines }: CallPaper, isMain
 }
 
 export function drawSignDocs({ doc, call }: PaperView): void {
+  /** The document that the window was opened on. */
   const own = call.find(({ id }) => id === doc.id)!
   // Documents that are with the warehouse are signed when the driver delivers the goods.
   const others = call.filter(one => one !== own && ['draft', 'issued'].includes(one.status) && !isHanded(one))

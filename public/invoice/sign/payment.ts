@@ -42,6 +42,7 @@ const restDue = () => toCents(totOf(DUES, 'rest'))
 
 function totalWords(): string {
   if (!total) return ''
+  /** Whether only the document on screen is signed for. */
   const isOwn = DUES.every(({ id }) => id === page.SHOWING?.id)
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
   return `${what} ${money(total)}.${takenBeforeWords(BEFORE, OVER)}${correctionNote}`
@@ -73,6 +74,7 @@ function openFields(method: string, amount: number | string, reference = ''): vo
  */
 export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   const { method, cod, billed, shop, dues, before, over } = termsOf(paper, covered)
+  /** `product` if any invoice is signed for; else the kind of the document on screen. */
   const kind = dues.length ? 'product' : paper.doc.kind
   PAY_PICK = null
   agreedAmount = 0
@@ -90,6 +92,7 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
     return sayHow(
       html`${okWords('Credit memo — nothing is collected.')} ${money(Math.abs(total))} is credited to the account.`,
     )
+  /** Whether a payment is recorded already that can be corrected here. */
   const isTaken = dues.some(({ taken }) => taken)
   if (shop) askPayPick(shop.last as Choice | null)
   else if (method === 'net30') sayBilled(billed, !isTaken)
@@ -144,6 +147,7 @@ function correctPayment(): void {
 
 /** Admins may correct a payment whose week is turned in already. This tells them on which check-in sheet the correction will show. */
 async function sayTurnedIn({ territory_id, week_ending }: NonNullable<Due['taken']>): Promise<void> {
+  /** The invoices of this moment. The rep may have ticked others when the answer comes. */
   const dues = DUES
   const { data } = await client
     .from('rn_week_checkins')

@@ -16,6 +16,7 @@ export interface Due {
 
 /** How a store pays, and what it owes on the invoices that it signs for. */
 export interface Terms {
+  /** `net30` if the store is billed; else the way in which it pays at once. */
   method: PayMethod
   /** Whether the store pays when the goods are handed over (COD). */
   cod: boolean
@@ -23,6 +24,7 @@ export interface Terms {
   billed: string
   /** Set for an independent shop, which is asked each time how it pays. `last` is its last answer. */
   shop: { last: string | null } | null
+  /** The invoices that the store signs for, with what is due on each. */
   dues: Due[]
   /** Payments that were taken earlier, and stay as they are. */
   before: TakenPayment[]

@@ -40,6 +40,7 @@ interface Signing {
   unansweredPos: Map<string, (string | null)[]>
 }
 
+/** The signature that is being given; null while the window is closed. */
 let SIGNING: Signing | null = null
 /** The pad of the window, and the boxes for who signs. */
 let box: SignBox
@@ -57,6 +58,7 @@ const coveredPapers = () => signDocsChosen().map(({ paper }) => paper)
 async function openSign(): Promise<void> {
   if (!(await hasLetterhead())) return
   const { id } = page.SHOWING!
+  /** The lines that sell machines. */
   const machines = machinesSold()
   /** A warning if a line has more machines than anybody can have meant. */
   const mistyped = manyMachinesWarning(machines)
@@ -114,6 +116,7 @@ function refusalWords(
   { message, details, hint }: { message: string; details?: string; hint?: string },
   chosen: Chosen[],
 ) {
+  /** The document that was refused. It is only named if several were signed for. */
   const refused = chosen.length > 1 && chosen.find(({ paper }) => paper.id === hint)?.paper
   if (details === 'po') return `PO not saved${refused ? ` on ${refused.document_no || 'a document'}` : ''}: ${message}`
   return `${details === 'submit' ? 'Could not submit' : 'Could not save'}: ${message}`
@@ -131,6 +134,7 @@ function remarksOn({ moved, recorded }: Signed): string {
 }
 
 async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<void> {
+  /** The signature of this press. The window may be closed while a question is open. */
   const signing = SIGNING
   if (!signing) return
   /** The signature from the pad, or the note that the printed copy was signed; null if something is missing. */
@@ -143,6 +147,7 @@ async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<voi
   const received_by = box.signer()
   const chosen = signDocsChosen()
   const signature = signatureOf(signing, chosen, { ...drawn, signed_at: new Date().toISOString(), received_by })
+  /** The documents as they are once they are signed. */
   const papers = chosen.map(({ paper, po }) => ({
     ...paper,
     customer_po: po,
@@ -190,6 +195,7 @@ async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<voi
 }
 
 async function cancel(): Promise<void> {
+  /** The signature that was being given. Closing the window forgets it. */
   const signing = SIGNING
   if (!(await box.mayDiscard())) return
   closeSign()
@@ -200,6 +206,7 @@ async function cancel(): Promise<void> {
 async function checkIfSigned(signing: Signing): Promise<void> {
   const { id } = signing.paper.doc
   if (page.SHOWING?.id !== id) return
+  /** The document as it was read before, and below as it was read now. */
   const before = page.PAPER
   await openDoc(id)
   const now = page.PAPER

@@ -16,6 +16,7 @@ async function submitShown(): Promise<void> {
   const { doc, mark, call } = page.PAPER!
   say('')
   if (!isInked(doc)) return say('Capture the signature first — Submit is the last step.')
+  /** This document, as the list of the call's documents has it. */
   const own = call.find(({ id }) => id === doc.id)!
   const answer = await submit([own], { docs: [{ id: doc.id, mark }] })
   if (!answer) return
@@ -25,6 +26,7 @@ async function submitShown(): Promise<void> {
   if (!signed.moved.includes(doc.id)) return finishSubmit(signed, [doc.id])
   await showPaper(signed.paper)
   if (!signed.paper) return sayGone(doc, 'submitted')
+  /** Whether the document was a draft, and isn't one any more. */
   const isGone = doc.status === 'draft' && signed.paper?.doc.status !== 'draft'
   say(isGone ? 'This document is no longer a draft — reloading it.' : CHANGED)
 }
@@ -55,6 +57,7 @@ const goodsOf = ({ kind, product_kind }: Pick<CallPaper, 'kind' | 'product_kind'
 /** Leads on to the call's next document, back to where the call was opened from, or to the list. */
 async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Promise<void> {
   const others = call.filter(({ id }) => id !== doc.id)
+  /** Another document of the call that can be signed or submitted now, and bills other goods. */
   const nextDoc = others.find(
     one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && goodsOf(one) !== goodsOf(doc),
   )
@@ -69,7 +72,9 @@ async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Pro
   }
   /** How many drafts of the call bill the same kind of goods. They are probably duplicates. */
   const copies = others.filter(one => one.status === 'draft' && goodsOf(one) === goodsOf(doc)).length
+  /** Says that the call is complete, if it is. */
   const settled = visit === 'complete' ? ' All of this call’s paper is settled — the visit is complete.' : ''
+  /** The page from which the rep opened the call. Null if there are duplicates, which the rep has to see first. */
   const origin = copies ? null : originUrl()
   if (origin) return rnReturnTo(origin, `Submitted and signed.${settled}${remark && ` ${remark}`}`)
 

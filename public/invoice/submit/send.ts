@@ -11,7 +11,9 @@ import { belowZeroQuestion } from './van.ts'
  * the documents as they will be after that. Answers null when the rep goes back from a question: then nothing was written.
  */
 export async function submit(papers: CallPaper[], { docs, ...signature }: Signature) {
+  /** The document on screen, with what was read together with it. */
   const shown = page.PAPER!
+  /** `short`: the goods that the van lacks. `stops`: whether it lacks more than the distributor allows. */
   const { doc, short, stops } = shown
   /** Each document, together with what is sent for it. */
   const toSend = papers.map((paper, i) => ({ paper, sent: docs[i]! }))

@@ -4,6 +4,7 @@ import { counted } from '../../theme/index.ts'
 
 /** Says which goods the van lacks. `allowed`: by how many units the distributor lets a part go below zero. */
 export function notEnoughWords({ short = [], allowed = 0 }: Partial<VanCheck>): string {
+  /** The lines that lack more than is allowed. */
   const over = short.filter(({ by }) => by > allowed)
   return (
     `Not enough on hand for ${counted(over.length, 'line')}: ${over.map(({ part, by }) => `${part} (short ${by})`).join(', ')}` +

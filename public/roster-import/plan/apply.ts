@@ -8,11 +8,13 @@ import { fillIn } from './fill.ts'
 import type { PlanEntry } from './plan.ts'
 import { ticked } from './table.ts'
 
-/** How far the import has got. `refused`: how many people this login may not change. */
+/** How far the import has got. */
 interface Written {
   /** The ids of the people who were sent to the database to be added. */
   added: string[]
+  /** How many people had their blanks filled in. */
   filled: number
+  /** How many people this login may not change. */
   refused: number
 }
 
@@ -81,6 +83,7 @@ async function apply(): Promise<void> {
 function sayDone(adds: PlanEntry[], { added, filled, refused }: Written): void {
   const idsOnFile = new Set(page.ROSTER.map(({ id }) => id))
   const addedOnFile = added.filter(id => idsOnFile.has(id)).length
+  // The entries of those who were to be added, by their keys.
   const wanted = new Set(adds.map(({ key }) => key))
   const stillToAdd = page.PLAN.filter(({ act, key }) => act === 'add' && wanted.has(key)).length
   const bad = (n: number, words: string) => n > 0 && html` <span class="bad">${n} ${words}</span>`

@@ -51,6 +51,7 @@ export interface PlanEntry {
   /** The person on file, if the account has them already; else null. */
   row: Person | null
   act: Act
+  /** What the sheet knows and the person on file lacks. */
   fills: Fills
   /** Whether the rep has left it ticked. Only what is ticked is written. */
   on: boolean
@@ -96,6 +97,7 @@ function actOf({ acct }: PaidPerson, rows: Person[], fills: Fills): Act {
   return Object.keys(fills).length ? 'fill' : 'none'
 }
 
+/** An entry before the rep's own choices are put into it. */
 type UntickedEntry = Omit<PlanEntry, 'on' | 'kind'>
 
 /** Which of somebody's payments counts: one with a payout account before one without, then the later one. */
@@ -112,17 +114,22 @@ function isOutdone(one: UntickedEntry, all: UntickedEntry[]): boolean {
   return all.some(other => other !== one && isSame(other) && paymentRank(other.person) > paymentRank(one.person))
 }
 
-/** `roster`: the people on file. `choices`: which account each dealership is. `kept`: the rep's own ticks. `kind`: what new people are added as. */
+/** What a plan is made from, besides the people who were paid. */
 interface PlanInputs {
   accounts: Account[]
+  /** The people on file at these accounts. */
   roster: Person[]
+  /** Which account each dealership is. */
   choices: DealerChoices
+  /** What the rep has chosen in earlier plans. */
   kept: PlanChoices
+  /** What new people are added as, unless the rep has chosen otherwise for somebody. */
   kind: Kind
 }
 
 /** An entry for each account and each person who was paid there. */
 export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, kind }: PlanInputs): PlanEntry[] {
+  // The people on file, by the account's id.
   const rosterOf = grouped(roster, ({ account_id }) => account_id)
   // The entries by their keys.
   const found = new Map<string, UntickedEntry>()
@@ -137,6 +144,7 @@ export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, 
       found.set(key, { key, account, person, row, act: actOf(person, rows, fills), fills })
     }
   }
+  // The entries, by the account's id.
   const entriesOf = grouped([...found.values()], ({ account }) => account)
   return [...found.values()].map(entry => {
     const act = isWritten(entry) && isOutdone(entry, entriesOf.get(entry.account)!) ? 'other' : entry.act

@@ -10,6 +10,7 @@ const kinds: Record<Kind, string> = { advisor: 'Advisor', technician: 'Technicia
 
 const lastFour = (account: string | null | undefined) => `••••${(account ?? '').slice(-4)}`
 
+/** The words for what the import does with a person, and why. */
 const actWords: Record<Act, (entry: PlanEntry) => Markup | string> = {
   add: () => html`<span class="good">add</span>`,
   fill: ({ fills }) =>

@@ -17,6 +17,7 @@ export const plain = (name: string): string =>
 /** A key by which people's names are compared. It is the same for "DEE O HARA" and "Dee O'Hara". */
 export const nameKey = (name: string): string => plain(name).replaceAll(' ', '')
 
+/** A payout account, or what stands in its place: a social security number, or something else. Null for an empty cell. */
 type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
 
 /** The payout account in a cell, or why what stands there is none: it may be a social security number, or no account number at all. */

@@ -31,6 +31,7 @@ export interface Tab {
   fields: Field[]
   /** Headings of social security and tax numbers, whose columns are left unread. */
   skipped: string[]
+  /** The rows below the headings. */
   lines: Line[]
 }
 

@@ -7,6 +7,7 @@ interface SubmittedSheet {
   territory_id: string
   week_ending: string
   submitted_at: string | null
+  /** The id of the person who turned the sheet in. */
   submitted_by: string | null
   /** The first day that the sheet was turned in for. */
   covers_since: string | null
@@ -93,6 +94,7 @@ const firstDayOf = (territoryId?: string | null): string | undefined =>
 
 /** The pay period that a week belongs to. Without `territoryId`, a period ends wherever any territory has turned in a sheet. */
 export function rnPeriodFor(weekEnding: string, territoryId?: string | null): CheckinPeriod {
+  /** This week alone, for a period whose first day is not known. */
   const oneWeek = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
   // An address may hold something that is no date, and counting the weeks before that would never end.
   if (!rnIsRealDate(weekEnding)) return { end: weekEnding, open: true, ...oneWeek }
@@ -102,6 +104,7 @@ export function rnPeriodFor(weekEnding: string, territoryId?: string | null): Ch
   const closingDay = turnedIn.find(day => day >= weekEnding)
   const end = closingDay ?? weekEnding
   const open = !closingDay
+  /** The week ending of the last sheet that was turned in before this period. */
   const before = turnedIn.findLast(day => day < end)
   const start = before ? rnDayAfter(before) : firstDayOf(territoryId)
   if (!start || start > end) return { end, open, ...oneWeek }
@@ -146,6 +149,7 @@ export function periodOf(week: string, territory: string): SheetPeriod {
   const period = periodAsTurnedIn(week, territory)
   const { start, end, startKnown } = period
   const isTurnedIn = RN_SHEETS?.some(sheet => sheet.territory_id === territory && sheet.week_ending === week)
+  /** The first day of the earliest reopened sheet in this period; undefined if there is none. */
   const [since] = reopened
     .filter(sheet => sheet.territory_id === territory && sheet.week_ending >= start && sheet.week_ending <= week)
     .map(({ covers_since }) => covers_since!)

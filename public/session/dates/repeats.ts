@@ -20,6 +20,7 @@ export function rnRepeatWords(notice: Repeating | null | undefined): string {
   return `${RN_REPEAT_WORDS[notice.repeat]}${notice.repeat_until ? ` until ${usDay(notice.repeat_until)}` : ''}`
 }
 
+/** How many days `last` is after `first`. */
 export const daysFrom = (first: string, last: string): number =>
   Math.round((rnMidday(last).getTime() - rnMidday(first).getTime()) / 86_400_000)
 
@@ -42,6 +43,7 @@ export function rnNoticeCovers(notice: Pick<Event, 'from_date' | 'to_date'> & Re
   const { from_date: first, to_date: last, repeat, repeat_until: until } = notice
   if (day >= first && day <= last) return true
   if (!repeat || day < first) return false
+  /** How many days after its first day the notice ends. */
   const span = daysFrom(first, last)
   return startsBefore(day, first, repeat).some(
     start => start > first && (!until || start <= until) && start <= day && day <= rnAddDays(start, span),
@@ -65,6 +67,7 @@ export function rnManagerGroups(
   return profiles
     .filter(({ role }) => role === 'sales_manager')
     .map(({ id, name, email, territory_id }) => {
+      /** The manager's assignments to territories that haven't ended. */
       const covered = assignments.filter(
         ({ person_id, role, ends_on }) =>
           person_id === id && role === 'sales_manager' && (!ends_on || ends_on >= today),

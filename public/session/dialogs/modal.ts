@@ -4,7 +4,7 @@ import { markClean, mayLeave } from './leaving.ts'
 
 /**
  * Opens a dialog. Escape and Back press its own button for leaving (`data-back`), and ask before anything typed is lost. While the dialog is saving,
- * that button is disabled, and they do nothing.
+ * that button is disabled, and they do nothing. `first`: what gets the focus; by default the first box.
  */
 export function openModal(id: string, first?: HTMLElement, mayClose: typeof mayLeave = mayLeave): void {
   const dialog = $<HTMLDialogElement>(id)

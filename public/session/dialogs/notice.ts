@@ -26,7 +26,10 @@ export interface NoticeOptions {
   mine?: boolean
 }
 
-/** What became of a notice. `plural`: whether it is on more than one calendar. */
+/**
+ * What became of a notice. `edited`: whether the notice existed before. `forWho`, `when`: its territories and its days, in words. `plural`: whether
+ * it is on more than one calendar.
+ */
 export type NoticeResult =
   | { action: 'saved'; edited: boolean; title: string; forWho: string; when: string; plural: boolean }
   | { action: 'deleted'; title: string }
@@ -75,6 +78,7 @@ const fields = ({ notice, date }: NoticeOptions): Markup => html`<div class="fie
 
 /** The boxes to tick for the territories that the notice is for. */
 function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Markup {
+  /** The ids of the territories whose boxes are ticked at first. */
   const ticked = notice?.territory_ids ?? (mine ? terrs.map(({ id }) => id) : [])
   const tick = (words: string, value: string, on: boolean, name = 'terr') =>
     html`<label class="tick"><input type="checkbox" name="${name}" value="${value}"${on && html` checked`}> <span>${words}</span></label>`
@@ -113,7 +117,9 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   const { box, part, say } = dialog
   const [title, note, all, repeat] = [part('title'), part('note'), part('all'), part<HTMLSelectElement>('repeat')]
   const [from, to, until] = [part('from'), part('to'), part('until')]
+  /** The boxes to tick for single territories. */
   const ticks = [...box.querySelectorAll<HTMLInputElement>('[name=terr]')]
+  /** Whether the notice is for every territory. */
   const forAll = () => !mine && all.checked
 
   function showFields(): void {
@@ -133,6 +139,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
       repeat: repeat.value || null,
       repeat_until: (repeat.value && until.value) || null,
     }
+    /** How many days the notice may run at most; undefined if it doesn't repeat. */
     const longest = maxDays[repeat.value]
     if (!row.title) return { why: 'What should the reps see?', where: title }
     if (!row.from_date) return { why: 'Which day does it start?', where: from }

@@ -2,6 +2,7 @@
 import { markClean, mayDiscard } from './leaving.ts'
 import { draw, element, hideDialog, html, showDialog, type Markup } from '../../theme/index.ts'
 
+/** What a dialog shows. */
 interface Frame<Result> {
   title: string
   content: Markup
@@ -23,6 +24,7 @@ export interface Dialog<Result> {
   say: (words: Markup | string) => void
   isOpen: () => boolean
   close: () => void
+  /** Resolves with the result once the dialog is closed. */
   closed: Promise<Result>
   /** Runs a save. Until it is answered, nothing can be pressed, typed or closed, so that the answer fits what the dialog shows. */
   whileSaving: <T>(write: () => PromiseLike<T>) => Promise<T>
@@ -54,6 +56,7 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
   )
   markClean(id)
 
+  /** Resolves `closed`. */
   let settle: (result: Result) => void
   const closed = new Promise<Result>(resolve => {
     settle = resolve

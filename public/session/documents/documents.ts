@@ -13,6 +13,7 @@ export interface DocumentState {
   signature?: string | null
 }
 
+/** The kind of a document, or of an account that a territory keeps for itself. */
 type Kind = string | null | undefined
 
 /** A document's kind, for a heading or the start of a row. */

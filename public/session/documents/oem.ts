@@ -12,6 +12,7 @@ export type Price = Pick<
 type Slip = Pick<Row<'rn_invoices'>, 'id' | 'account_id' | 'doc_date'>
 type SlipLine = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'product_id' | 'part_no' | 'description' | 'qty'>
 
+/** The key under which `oemPrice` has a part: the ids of the price list and of the product. */
 const priceKey = (list: string | null | undefined, product: string | null | undefined): string => `${list}|${product}`
 
 /** All that slips are priced by. */
@@ -25,6 +26,7 @@ export interface Prices {
 }
 
 export interface SlipValue {
+  /** How many pieces the slip has. */
   qty: number
   /** What the slip's parts cost by the price list; `gross` has the incentive on top. */
   net: number
@@ -37,6 +39,7 @@ export interface SlipValue {
 
 /** The price of a part on that day. If the part had none yet, the first price that it got later counts. */
 function priceOn(day: string, prices: readonly Price[] = []): Partial<Price> {
+  /** The price that was in force on that day. */
   const then = prices.findLast(({ effective_from }) => effective_from <= day)
   if (then && then.price !== null) return then
   return prices.find(({ effective_from, price }) => effective_from > day && price !== null) ?? {}
@@ -48,6 +51,7 @@ export function slipValue(
   lines: Pick<SlipLine, 'product_id' | 'part_no' | 'description' | 'qty'>[],
   { oemList, oemPrice, oemHidden }: Prices,
 ): SlipValue {
+  /** The lines with their prices. `both`: the price and the incentive together. */
   const priced = lines.map(line => {
     const prices = oemPrice.get(priceKey(oemList.get(account), line.product_id))
     const { price = null, incentive = 0 } = priceOn(doc_date, prices)
@@ -124,6 +128,7 @@ export async function readPrices(
   readingLines: Promise<ReadResult & { data: SlipLine[] }>,
   lists?: ReadResult & { data: { account_id: string; price_list_id: string | null }[] },
 ): Promise<Prices & { isWhole: boolean; error: ReadResult['error'] }> {
+  /** The price list of each account, and the slips' lines. */
   const [settings, lines] = await Promise.all([
     lists ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
     readingLines,

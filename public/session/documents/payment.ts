@@ -25,7 +25,9 @@ export interface PaymentOptions {
 export interface PaymentResult {
   amount: number
   how: PayWay
+  /** The number of the check, for instance; empty without one. */
   ref: string
+  /** The week of the check-in sheet that has the payment, named by its last day. */
   week: string
   /** What the money is for, as it was typed. */
   applied: string
@@ -53,6 +55,7 @@ export async function rnRecordPayment(client: Client, payment: Insert<'rn_paymen
   return { ...answer, isEarlier }
 }
 
+/** What the dialog contains: an explanation and the boxes. */
 const form = ({ accountName, from = 'on this call' }: PaymentOptions, week: string | null): Markup => html`
   <p class="sub">Money ${accountName || 'the account'} handed over ${from} that is not against a document.
     It lands on the check-in sheet ${week ? `for the week ending ${usDay(week)}` : 'of its week'}, or on the next one if that is turned in.</p>

@@ -34,6 +34,7 @@ export interface SheetPayout {
   paid_week: string
   /** The amount, in dollars. */
   paid: number
+  /** `cash` if the rep has paid it, `card` or `check` if the bank sends it. */
   method: string | null
   /** “Spiff”, “Rebate”, or the name of a maker of OEM parts. */
   payout_type: string | null

@@ -30,6 +30,7 @@ export function potCollected(docs: PotDocument[]) {
       counting.filter(({ kind }) => kind === 'oem'),
       'inc',
     ),
+    /** How many documents `spiff` and `oem` are the sums of. */
     docs: counting.length,
     outside: totOf(paidOutside, 'inc'),
     outsideN: paidOutside.length,

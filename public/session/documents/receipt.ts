@@ -22,6 +22,7 @@ export async function giveReceipt(
 ): Promise<void> {
   const { accountId, accountName, distributorId, receivedByName } = options
   dialog.say(html`<span class="muted">Recorded. Making the receipt…</span>`)
+  /** The store's settings, the distributor's name, and the distributor's settings with the letterhead. */
   const [account, distributor, letterhead] = await dialog.whileSaving(() =>
     Promise.all([
       client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(timeLimit()).maybeSingle(),

@@ -20,6 +20,7 @@ export interface ShortPick {
   said: string
 }
 
+/** A line of the document, as it was when the dialog opened. */
 type Line = Pick<
   Row<'rn_invoice_lines'>,
   'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'qty_back'
@@ -32,7 +33,9 @@ interface PickLine {
   asked: number
   /** The quantity that the line had when the dialog opened. */
   before: number
+  /** The quantity that the line has on file now, as far as the dialog knows. */
   qty: number
+  /** Why the line is short. */
   note: string | null
   /** How many of the pieces that were packed come back to the warehouse; null if none. */
   back: number | null
@@ -63,6 +66,7 @@ function typedIn({ value, validity }: HTMLInputElement, { line, asked, before }:
   return `${line.part_no}: the order asked for ${asked} — a short pick only goes down. To send more, change the order on the visit.`
 }
 
+/** What the dialog answers, by the lines as they are now. */
 function outcome(lines: PickLine[]): ShortPick {
   const changed = lines.filter(({ qty, before }) => qty !== before)
   return {
@@ -191,6 +195,7 @@ export async function rnShortPick(
     const isTyped = value !== defaultValue
     // Lines may be short for different reasons, so a reason that nobody has typed now replaces none of them.
     const noteOf = ({ note }: PickLine) => (isTyped ? why : (note ?? why))
+    /** The lines to save, each with its new quantity. */
     const changes: [PickLine, number][] = []
     for (const [i, pickLine] of lines.entries()) {
       const qty = typedIn(boxes[i]!, pickLine)

@@ -24,8 +24,10 @@ export interface SpecialOrderRequest {
   /** The id of the person whose request it is. An admin may enter it for them. */
   requested_by: string
   description?: string | null
+  /** The day by which the store needs the part. */
   needed_by?: string | null
   note?: string | null
+  /** The id of the call that the request belongs to, if there is one. */
   visit_id?: string | null
 }
 
@@ -34,6 +36,7 @@ export type OpenOrder = Pick<Order, 'id' | 'part_no' | 'qty' | 'status' | 'visit
 
 export interface SpecialOrderAnswer {
   ok: boolean
+  /** The request as it is on file now. */
   row?: Order
   /** The product that the part number means; null if the catalogue has none, or several that it could be. */
   product?: CanonRow | null
@@ -73,6 +76,7 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
     .abortSignal(timeLimit())
   if (!open.status) return { ok: false, offline: true }
   if (open.error) return { ok: false, error: open.error.message }
+  /** An open order of the same part for the same call. */
   const dup = open.data.find(order => rnKeyOf(order.part_no) === rnKeyOf(part_no) && order.visit_id === visit_id)
   if (dup) return { ok: false, dup }
 
@@ -115,6 +119,7 @@ const labels: Record<string, string> = { qty: 'How many', needed_by: 'Needed by'
 /** What became of the request in the dialog; null if it was left as it is. */
 export type EditedOrder = { saved: Pick<Order, 'qty' | 'needed_by' | 'note'> } | { withdrawn: true } | null
 
+/** A request that nobody has approved or declined yet. */
 type WaitingRequest = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>
 
 /** Changes or withdraws a request that still waits; answers null when it was left as it is. */
@@ -138,6 +143,7 @@ export function rnEditSpecialOrder(
   })
   const { part, say, whileSaving } = dialog
   const orders = () => client.from('rn_special_orders')
+  /** Closes the dialog with this outcome. */
   const done = (outcome: EditedOrder) => {
     dialog.result = outcome
     dialog.close()

@@ -43,6 +43,7 @@ export function rnKeepInView(box: Element | null | undefined): void {
   box.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   // When the focus moves down, the next rows shall show as well.
   const row = box.closest('tr')
+  /** How many pixels below the box are to show as well. */
   const roomForNext = row ? Math.min(150, Math.max(40, row.getBoundingClientRect().height * 2)) : 80
   const place = () => box.getBoundingClientRect()
 

@@ -6,7 +6,7 @@ import { rnEyes } from './eyes.ts'
 import { RN_RECOVERY_LINK } from './reset-link.ts'
 import { noSignal } from '../figures.ts'
 
-/** Whom this page was drawn for. */
+/** The id of the person whom this page was drawn for; null until that is known. */
 let RN_SEEN_UID: string | null = null
 
 /** Fields of a person's profile by which pages are drawn. If one of them has changed, the page is loaded again. */
@@ -23,6 +23,7 @@ export interface Guard {
 /** The keys under which the client library has stored a login. */
 const sessionKeys = (store: typeof device) => store.keys().filter(key => key.endsWith('-auth-token'))
 
+/** The e-mail of the login that the device has stored. */
 function storedEmail(): string | undefined {
   const [key] = sessionKeys(device)
   const email = key && parsed<{ user?: { email?: unknown } }>(device.read(key))?.user?.email
@@ -138,6 +139,7 @@ export async function rnProfile(client: Client, session: Session) {
   void read().then(
     ({ data, error, statusText }) => {
       if (error || !data || statusText === 'cached') return
+      /** Whether the device no longer has the old copy. */
       const kept = storeProfile(data)
       if (kept && RN_ME_FACTS.some(fact => (data[fact] ?? null) !== (copy[fact] ?? null))) location.reload()
     },

@@ -35,6 +35,7 @@ export async function callAdmin(client: Client, body: AdminRequest): Promise<Adm
   const { data, error } = await client.functions.invoke<AdminAnswer>('admin-users', { body })
   if (!error) return data?.error ? { error: data.error, code: data.code } : (data ?? {})
   const { context, message } = error as Error & { context?: unknown }
+  /** What the edge function itself has said of the error, if it answered. */
   const said = context instanceof Response ? ((await context.json().catch(() => null)) as AdminAnswer | null) : null
   if (typeof said?.error === 'string') return { error: said.error, code: said.code }
   return { error: context instanceof Error ? `${context.name}: ${context.message}` : message }

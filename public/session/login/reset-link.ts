@@ -4,6 +4,7 @@ import { rnLeashedFetch, type Client } from '../../data/index.ts'
 import { tab } from '../../theme/index.ts'
 import { noSignal } from '../figures.ts'
 
+/** Under this key the tab keeps the link until a password is chosen. */
 const linkKey = 'rn.resetLink'
 
 /** Moves a reset link from the address into this tab. It signs nobody in before they have chosen a password, which a reload asks for again. */

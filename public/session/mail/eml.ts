@@ -49,6 +49,7 @@ export function base64(bytes: Uint8Array): string {
 
 /** A text in base64. E-mails carry it like this, so that letters of any language arrive. */
 const utf8 = (text: string) => base64(new TextEncoder().encode(text))
+/** Splits a text in base64 into lines, because e-mails allow no longer ones. */
 const inLines = (encoded: string) => encoded.match(/.{1,76}/g) ?? []
 
 /** The text of an unsent message with the PDF in it. Without a sender and a date, mail programs take it for a draft. */

@@ -52,6 +52,7 @@ async function share({ subject, text }: MailDraft, file: File): Promise<boolean 
   }
 }
 
+/** Opens a dialog with a message, which people can change and then hand to their own mail program. */
 export function rnMailDialog({
   title = 'Email',
   sub = 'Opens in your mail app with this filled in. Change anything before you send; nothing is sent from here.',
@@ -65,6 +66,7 @@ export function rnMailDialog({
 }: MailOptions): { close: () => void; done: Promise<void> } {
   /** Whether the mail is written in a program beside the browser, as on a computer. */
   const desk = rnMailDesk()
+  /** The people who have an address, and so can be chosen. */
   const people = to.map(person => ({ ...person, email: oneLine(person.email) })).filter(({ email }) => email)
   /** The message that also says what is in the PDF, if the mail link can't carry the PDF. Otherwise nothing. */
   const plainBody = desk && attach && bodyPlain
@@ -95,6 +97,7 @@ export function rnMailDialog({
   })
   const { box, overlay, part, say } = dialog
   overlay.classList.add('noprint')
+  /** Parts of the dialog. `state` says whether the PDF is ready. */
   const [cancel, open, text, state] = [part('cancel'), part('open'), part<HTMLTextAreaElement>('text'), part('state')]
 
   /** Says what became of the message, and counts it as saved, because it was copied or handed over. */

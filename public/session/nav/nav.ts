@@ -9,6 +9,7 @@ export interface Territory {
   name: string
 }
 
+/** The id of a territory, or the name of a role; blank if there is none. */
 type Id = string | null | undefined
 
 /** Draws the tabs. `active`: the open page. `territory`: the one that the page shows. `homeTerritory`: the person's own. */
@@ -30,6 +31,7 @@ export function rnNav(active: string, role: Id, territory?: Id, homeTerritory?: 
 /** The attributes that highlight the tab of the open page. */
 const lit = (on: boolean): Markup => (on ? html` class="on" aria-current="page"` : html``)
 
+/** The territories, sorted by name. */
 const byName = (territories: Territory[]) => [...territories].sort((a, b) => (a.name ?? '').localeCompare(b.name ?? ''))
 
 /** Why nobody can tell which territory is meant. */
@@ -82,6 +84,7 @@ export async function rnMyTerritories<T extends Territory>(
     territories,
     rnFetchAll(() => client.from('accounts').select('territory_id')),
   ])
+  /** The ids of the territories whose stores the login can read. */
   const mine = new Set<Id>(data.map(account => account.territory_id))
   mine.add(homeTerritory)
   return all.filter(territory => mine.has(territory.id))

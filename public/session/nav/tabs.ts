@@ -9,6 +9,7 @@ interface Tab {
   query: string
 }
 
+/** The id of a territory, or the name of a role; blank if there is none. */
 type Id = string | null | undefined
 
 /** The part of an address that names a territory: `?t=` and its id. */

@@ -2,6 +2,7 @@
 // token, so it works only once.
 import { element, html, parsed, tab } from '../../theme/index.ts'
 
+/** Under this key the tab keeps the offer, also for the page that opens next. */
 const RN_UNDO_KEY = 'rn.undo'
 
 /** An act that can still be undone. `label`: what was done, in words. `href`: the page that undoes it, with the token. */
@@ -28,6 +29,7 @@ export function rnOfferUndo(label: string, href: string, ms?: number): void {
 
 const removeBar = () => document.getElementById('rnUndo')?.remove()
 
+/** Shows an offer on the page until its deadline. */
 export function rnUndoBar({ label, href, until }: UndoOffer): void {
   removeBar()
   const bar = element(

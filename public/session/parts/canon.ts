@@ -30,6 +30,7 @@ export interface PartLayers<Product> {
   loose: Map<string, Product | null>
 }
 
+/** Makes the maps by which `resolvePart` finds a product. */
 export function partLayers<Product extends Spelled>(products: Product[]): PartLayers<Product> {
   const exact = new Map(products.map(product => [exactPart(product.part_no), product]))
   const loose = new Map<string, Product | null>()
@@ -47,9 +48,11 @@ export function partLayers<Product extends Spelled>(products: Product[]): PartLa
   return { exact, loose }
 }
 
+/** The product that a spelling means; null if there is none, or if there are several. */
 export const resolvePart = <Product>({ exact, loose }: PartLayers<Product>, written: Written): Product | null =>
   exact.get(exactPart(written)) ?? loose.get(normPart(written)) ?? null
 
+/** The columns that are read of each product. */
 const columns = 'id, part_no, part_short, case_qty, oem, special_order, description, bill_no, kind'
 
 /**
@@ -71,6 +74,7 @@ export let RN_CANON_ROWS: CanonRow[] | null = null
 /** The catalogue's products by their spellings. */
 let layers: PartLayers<CanonRow> = partLayers([])
 
+/** Takes these products as the catalogue of this page. */
 function storeCatalogue(rows: CanonRow[]): CanonRow[] {
   layers = partLayers(rows)
   RN_CANON = new Map()
@@ -108,6 +112,7 @@ export async function rnRenewCanon(client: Client): Promise<boolean | null> {
   return true
 }
 
+/** A part of the catalogue, as one request answers it. */
 interface CataloguePage {
   data: CanonRow[] | null
   error?: unknown

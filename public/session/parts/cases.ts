@@ -1,10 +1,12 @@
 // Rounds a quantity to whole cases, up or down, and draws the two buttons beside it that offer these quantities.
 import { html, type Markup } from '../../theme/index.ts'
 
+/** A quantity, or a text that should be one. */
 type Figure = number | string | null | undefined
 
 /** The next quantity in whole cases, up (1) or down (-1); null when there is none to offer. */
 export function roundToCase(qty: Figure, caseQty: Figure, dir: 1 | -1): number | null {
+  /** How many pieces are in a case. */
   const size = Number(caseQty)
   if (!(size > 0)) return null
   const from = Number(qty) || 0
@@ -17,6 +19,7 @@ export function roundToCase(qty: Figure, caseQty: Figure, dir: 1 | -1): number |
 
 /** The buttons for the next whole cases, down and up; nothing if there are none. `glow`: highlights the nearer one if it is close, but never 0. */
 export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {}): Markup | '' {
+  /** How many pieces are in a case. */
   const size = Number(caseQty)
   const from = Number(qty) || 0
   const down = roundToCase(from, size, -1)
@@ -24,6 +27,7 @@ export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {})
   if (down === null && up === null) return ''
   /** By how many pieces a whole case may differ to count as close; -1 if none is highlighted. */
   const near = glow ? Math.max(1, Math.round((size * 15) / 100)) : -1
+  /** How many pieces the whole cases below and above are away. */
   const below = down === null ? Infinity : from - down
   const above = up === null ? Infinity : up - from
   const upGlows = above <= near && above <= below

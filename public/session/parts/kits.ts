@@ -21,11 +21,12 @@ const inCapitals = (found: Iterable<RegExpMatchArray>) =>
   [...found].map(([, qty, part]) => ({ qty, part: part!.toUpperCase() }))
 
 /**
- * Finds the part numbers in a kit's text "Contains", among sizes, grades and other words. A count at the beginning of the text is for every part, a
- * count before a part is for that part alone.
+ * Finds the part numbers in a kit's text "Contains" (`raw`), among sizes, grades and other words. A count at the beginning of the text is for every
+ * part, a count before a part is for that part alone. `desc`, `pn`: the description and the part number of the kit itself.
  */
 export function parseContains(raw: string | null, desc: string | null, pn: string): Component[] {
   const text = (raw ?? '').trim()
+  /** The count at the beginning of the text: as it is written there, and its digits alone. */
   const [start = '', all] = countInFront.exec(text) ?? []
   // "Contains" of a single product often repeats names from its description: these are no parts. That of an assembly, whose number begins with zeros,
   // does list parts.
@@ -70,6 +71,7 @@ export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: 
   onFile: OnFile[],
   rows: Wanted[],
 ) {
+  /** The rows on file by their position in the kit. */
   const byPlace = new Map(onFile.map(row => [row.position, row]))
   const places = new Set(rows.map(row => row.position))
   const isOnFile = (row: Wanted) => {

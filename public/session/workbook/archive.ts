@@ -17,6 +17,7 @@ export function crc32(bytes: Uint8Array): number {
   return ~crc >>> 0
 }
 
+/** Unpacks an entry. `size`: how many bytes it has to have then. */
 async function inflate(packed: Uint8Array<ArrayBuffer>, size: number): Promise<Uint8Array> {
   const whole = new Uint8Array(size)
   const reader = new Blob([packed]).stream().pipeThrough(new DecompressionStream('deflate-raw')).getReader()
@@ -41,6 +42,7 @@ export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<
   while (end >= 0 && four(end) !== 0x06054b50) end -= 1
   if (end < 0) throw broken()
   const entries = new Map<string, Uint8Array>()
+  /** How many bytes the entries so far have, unpacked. */
   let total = 0
   for (let count = two(end + 10), at = four(end + 16); count > 0; count--) {
     if (four(at) !== 0x02014b50) throw broken()

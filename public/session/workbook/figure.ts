@@ -67,6 +67,7 @@ export function withoutUnit(cell: Cell | undefined, unit: Unit): Cell | undefine
       typeof cell === 'string' ? cell.trim() : '',
     ) ?? []
   const unitWord = word.toLowerCase().replace(/[\s.]/g, '')
+  /** How much the written unit is in the unit of the column; undefined if the column can't have it. */
   const worth = word ? unitWords[unit].find(([one]) => one.test(unitWord))?.[1] : 1
   if (!figure || !worth || (money && unit !== 'money' && unit !== 'wage')) return cell
   /** The figure if its commas or blanks separate thousands, otherwise false. */

@@ -74,6 +74,7 @@ function readArchive(
   return readWhole(() => parse_zip(archive, settings), settings)
 }
 
+/** The error in a cell whose formula was saved without its result. */
 export const UNANSWERED = 'a formula without its result'
 
 /** A cell whose formula has no result, or an empty one. */

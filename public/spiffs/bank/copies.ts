@@ -36,6 +36,7 @@ export async function noteCopy(): Promise<string | null> {
   const { WEEK, COPIES } = page
   const { error } = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
   const notes = notesBefore.get(WEEK) ?? []
+  // Whether the notes that are kept already say everything: nothing has changed since this login copied the list.
   const hasNothingNew = notes.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one))
   if (!error && !hasNothingNew) notesBefore.set(WEEK, [...notes, COPIES])
   return error && error.message
@@ -99,6 +100,7 @@ function copiesHtml(copied: EarlierCopy[]): Markup {
 
 /** Says who has copied these payouts before. Only people know whether the bank has had them: a list may be copied just to look it over. */
 export function copiedNote(): Markup | false {
+  // The notes as they were before each copy that was made on this page.
   const earlier = (notesBefore.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)
   return (
     page.COPIES.length > 0 &&

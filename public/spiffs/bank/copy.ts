@@ -15,6 +15,7 @@ function rowsToCopy(
   table: HTMLTableElement,
   onlyRow: HTMLTableRowElement | null,
 ): { rows: ClipboardCell[][]; heldBack: number } {
+  // By column: the classes of its heading.
   const headings = [...table.tHead!.rows[0]!.cells].map(({ classList }) => classList)
   const all = onlyRow ? [onlyRow] : [...table.tBodies[0]!.rows]
   const copyable = all.filter(row => row.dataset.nopaste === undefined)
@@ -86,6 +87,7 @@ async function readRows(button: HTMLElement): Promise<TableRows | null> {
 
 async function copyTable(button: HTMLElement): Promise<void> {
   const reading = readRows(button)
+  // How the rows were copied: as a table, or as plain text; null if the clipboard was blocked.
   const way = await toClipboard(reading.then(read => read && read.rows)).catch(() => null)
   const read = await reading
   if (!read) return

@@ -8,6 +8,7 @@ import type { Cash, Payout } from '../state.ts'
 export interface PayRow {
   /** The payee, the type and the method. */
   key: string
+  /** The id of the person, or the name on the payment if it has none. */
   payee: string
   /** The store's name. */
   deal: string
@@ -17,6 +18,7 @@ export interface PayRow {
   method: 'Card' | 'Check'
   /** "Spiff", "Rebate", or the maker of the OEM parts that it is paid for. */
   type: string
+  /** What the payee gets, in dollars. */
   amt: number
   /** A warning, if earlier copies of this list lack the payout, or if the bank may have had it with the list of another week. Usually blank. */
   note: string

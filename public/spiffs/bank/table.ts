@@ -39,6 +39,7 @@ export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: Pay
 /** Warns of payouts from a time when the distributor's weeks ended on another weekday. The bank may have had them with the list of that day. */
 export function otherWeekNote(lines: Payout[], week: string): Markup | false {
   const others = lines.filter(line => forPaste(line) && line.rn_spiff_runs.week_ending !== week)
+  // By week ending: the payouts that are filed under that week.
   const days = [...grouped(others, line => line.rn_spiff_runs.week_ending!)]
   return (
     days.length > 0 &&

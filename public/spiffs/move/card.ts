@@ -7,9 +7,11 @@ import { nameOf, page, whenChanged } from '../state.ts'
 import { moveRun, sayUnansweredMove } from './move.ts'
 import { moveLabel, runRows, whoSummary, type PersonOnRun, type RunRow } from './runs.ts'
 
-/** What was opened, ticked and typed, by run. It is kept when the week is read again. */
+/** The ids of the runs that are unfolded. Like the ticks and the typed weeks, they are kept when the week is read again. */
 const openRuns = new Set<string>()
+/** By the run's id: the people who are ticked on it, by their `key`. */
 const tickedPeople = new Map<string, Set<string>>()
+/** By the run's id: the week that was typed to move the run to. */
 const typedWeeks = new Map<string, string>()
 
 /** The runs in the table. */

@@ -9,6 +9,7 @@ import { movesOnlyTicked, type PersonOnRun, type RunRow } from './runs.ts'
 
 /** The week in the run's box. Null if nothing can be moved to it: then a message says why. `isForPeople`: not the whole run moves. */
 function weekToMoveTo(box: HTMLInputElement, isForPeople: boolean): string | null {
+  // Words for the messages: about several people, or about one run.
   const [it, isIn, again] = isForPeople ? ['them', 'they are', 'Press it again.'] : ['it', 'it is', 'Press Move again.']
   const typed = box.value
   if (!rnIsRealDate(typed)) {
@@ -70,7 +71,10 @@ function sayMoved(words: string): void {
   if ($('cMove').matches('.rnScreen')) tell('moveMsg', words, 'ok')
 }
 
-/** A move that got no answer. It went through if nothing of it is left in the old week. */
+/**
+ * A move that got no answer. It went through if nothing of it is left in the old week (`from`). `lines`: the ids of its payouts. `moved`: what the
+ * page says if it went through.
+ */
 let unansweredMove: { run: string; lines: string[]; from: string; moved: string } | null = null
 
 /** Called when a week was read: says whether an unanswered move went through, so that nobody presses Move again and moves other people. */

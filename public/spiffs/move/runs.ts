@@ -19,6 +19,7 @@ export interface RunRow {
   lines: Payout[]
 }
 
+/** The runs, each with its payouts and the people who get them. */
 export function runRows(runs: Run[], lines: Payout[]): RunRow[] {
   const ofRun = grouped(lines, ({ run_id }) => run_id)
   return runs.map(run => {

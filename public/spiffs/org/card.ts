@@ -9,6 +9,7 @@ import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
 import { entriesOf, type TerritoryPayouts } from './entries.ts'
 
 const openerTitle = "Show this territory's payees"
+/** The button that unfolds the payees of a territory. */
 const opener = html`<button type="button" class="btn quiet sm" aria-expanded="false" title="${openerTitle}" aria-label="${openerTitle}">›</button>`
 
 const territoryCell = ({ terr }: TerritoryPayouts) =>

@@ -15,6 +15,7 @@ export interface TerritoryPayouts {
   accounts: number
 }
 
+/** The payouts of each territory. Those of stores that are on none of them come last. */
 export function entriesOf(
   lines: Payout[],
   cashLines: Cash[],
@@ -23,8 +24,10 @@ export function entriesOf(
   nameOf: (account: string) => string,
   isTurnedIn: (territory: string) => boolean = () => false,
 ): TerritoryPayouts[] {
+  // The ids of the territories that are listed.
   const shown = new Set(territories.map(({ id }) => id))
   const territoryOf = new Map(accounts.map(({ id, territory_id }) => [id, territory_id]))
+  // Adds up the payouts of one territory. `isOwn`: whether a store's territory is this one.
   const entry = (terr: TerritoryPayouts['terr'], isOwn: (territory: string) => boolean): TerritoryPayouts => ({
     terr,
     rows: payRowsFrom(

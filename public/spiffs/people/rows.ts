@@ -4,6 +4,7 @@ import { grouped } from '../../theme/index.ts'
 import { accountOf, forPaste, payeeOf } from '../bank/rows.ts'
 import type { Payee, Payout } from '../state.ts'
 
+/** For so many days after they were added, people count as new. */
 const NEW_STAFF_DAYS = 21
 
 /** People who were added since this day count as new in `week`. */
@@ -41,6 +42,7 @@ export function newPeople(
     .map((own): NewPerson => {
       const { account_id, payee_name, employee_id, rn_account_employees: person } = own[0]!
       const isNew = person?.source === 'manual' && Date.parse(person.created_at) >= since && !earlier.has(employee_id!)
+      // The day on which a new person was added, as "8/31"; false for anybody else.
       const added = isNew && usDay(rnIsoOf(new Date(person.created_at))).replace(/\/\d+$/, '')
       return {
         deal: nameOf(account_id),

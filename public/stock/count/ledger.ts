@@ -25,7 +25,7 @@ export async function post<Said>(request: (id: string) => PromiseLike<Answer>): 
 
 /** The database's answer to a count. */
 interface CountAnswer {
-  /** Parts whose stock has changed since the sheet was opened: then nothing was posted. Null if the count is posted. */
+  /** Parts whose stock has changed since the sheet was opened, and by how much: then nothing was posted. Null if the count is posted. */
   moved: { part_no: string; by: number }[] | null
   /** What the place holds now. */
   hand: Balance[]

@@ -3,7 +3,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { tidy, toThousandth } from '../figures.ts'
 import type { CountMode } from '../state.ts'
 
-/** One of these uses, in words. */
+/** The words for one use of the count sheet. */
 interface Mode {
   title: string
   /** The explanation under the title. */

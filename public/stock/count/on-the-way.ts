@@ -19,7 +19,9 @@ function goodsInWords(goods: Goods): string {
 export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: string }> {
   const answer = await client.rpc('rn_on_the_way', { p_location: page.LOC!.id }, { get: true })
   if (!isLive(answer)) return { why: answer.error ? whyFailed(answer) : 'no signal' }
+  // The keys of the parts to speak of; undefined for all.
   const parts = rows && new Set(rows.map(({ part_no }) => keyOf(part_no)))
+  // `gone`: goods that have left the place. `coming`: goods that are sent to it.
   const { gone, coming } = answer.data as unknown as Record<'gone' | 'coming', Goods>
   const [goneWords, comingWords] = [gone, coming].map(goods =>
     goodsInWords(goods.filter(({ part_no }) => !parts || parts.has(keyOf(part_no)))),

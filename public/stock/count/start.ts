@@ -34,6 +34,7 @@ function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves
 /** Opens the sheet only if the stock could be read from the server just now, because the sheet posts differences from these figures. */
 export async function startCount(mode: CountMode = 'count'): Promise<void> {
   tell('stockMsg', '')
+  // That an earlier sheet was posted after all, in words; or why the page can't find out.
   const earlier = await lookForEarlier(mode)
   const [unread, shelves, away] = await Promise.all([readHand(), readShelves(), mode === 'count' ? onTheWay() : []])
   const why = 'why' in earlier ? earlier.why : unread

@@ -32,6 +32,7 @@ async function readSold(): Promise<Sold | null> {
     .order('posted_at', { ascending: false })
     .limit(1)
   if (last.error) return null
+  // When the last load came onto the van; undefined if there was none.
   const at = last.data[0]?.posted_at
   const sales = await rnFetchAll(() => {
     const all = client.from('rn_stock_moves').select('part_no, qty').eq('location_id', place).eq('reason', 'sale')
@@ -80,6 +81,7 @@ function addMissing(sold: Sold | null, coming: Map<string, number>) {
   // The lines that Restock had proposed before, by the parts' keys.
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
   const lines = [...otherLines]
+  // Lines proposed again, lines of the rep that stay, parts that are full, parts that another ticket brings, and units that were sold.
   const counts = { again: page.LROWS.length - otherLines.length, kept: 0, full: 0, comes: 0, gone: 0 }
   for (const [key, { part_no, par }] of page.PAR) {
     const [level, have, gone] = [Number(par), page.VANQTY.get(key) ?? 0, sold?.parts.get(key) ?? 0]

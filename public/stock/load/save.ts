@@ -53,6 +53,7 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
  * would fail.
  */
 async function whyTicketClosed(load: Load): Promise<string | null> {
+  // `isReceived`: whether the ticket is just being received.
   const [all, isReceived] = [page.LROWS, isReceiving()]
   const { data, error } = await client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle()
   // The save goes on without this answer: if the ticket is closed, the writes that follow are refused.
@@ -95,6 +96,7 @@ function rowOf({ id: stock_doc_id, mode, isFilled }: Load, line: LoadLine, { ask
 
 /** Saves the lines that are new or were changed. Answers null, or why they were not saved. */
 async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<string | null> {
+  // The lines to save, each with what it will say on file.
   const all = [...wanted]
   for (const [{ id }] of all) load.linesShown.add(id)
   const rows = all.map(([line, now]) => rowOf(load, line, now))
@@ -121,6 +123,7 @@ interface RemovalResult {
 
 /** Deletes the lines that the rep has taken off. Lines that the warehouse has added or pulled meanwhile stay. */
 async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<RemovalResult> {
+  // The billing numbers of lines that stay, because the warehouse has pulled them.
   const pulled: string[] = []
   const stayingIds = new Set([...wanted.keys()].map(({ id }) => id))
   const goneIds = [...load.linesShown].filter(id => !stayingIds.has(id))
@@ -296,6 +299,7 @@ async function write(load: Load): Promise<boolean> {
     return false
   }
   const removed = await removeLines(load, wanted)
+  // The special orders that the database has put onto a new ticket; null if they can't be read.
   const found = load.isFilled ? [] : await readAddedSpecials(load)
   if (!filledLines.length && !found?.length) {
     const words = await deleteEmpty(load, !!found)
@@ -309,10 +313,13 @@ async function write(load: Load): Promise<boolean> {
   if (page.LOAD !== load) return true
 
   // What was typed during the save stays on the screen, and counts as unsaved.
+  // Lines that were only proposed, and have no quantity, vanish with the save.
   const isProposed = (line: LoadLine) => textsBefore.has(line) && !hasQuantity(line) && line.from !== 'manual'
   const onTicket = new Set(page.LROWS)
+  // The lines of this save that are still on the screen.
   const written = [...filledLines, ...blank].filter(line => onTicket.has(line))
   page.LROWS = [...new Set([...written, ...page.LROWS])].filter(line => !isProposed(line)).concat(addedSpecials)
+  // For each line of this save, the text that counts as saved.
   const savedTexts = [...filledLines, ...blank].map(line => {
     const isUntouched = lineText(line) === textsBefore.get(line)
     if (load.pulled_at && !line.received.trim() && isUntouched) line.received = line.request

@@ -11,17 +11,17 @@ import { daysAhead } from './through.ts'
 import { isForStore, newLine, withStoredLine, type LoadLine } from './ticket.ts'
 import { hasOtherTickets } from './waiting.ts'
 
-/**
- * A line that the database suggests. `committed`: what stores have ordered already. `forecast`: what the calls ahead normally take. `load_qty`: what the
- * van should load.
- */
+/** A line that the database suggests. */
 interface Suggested {
   part_no: string
+  /** How many units stores have ordered already. */
   committed: number
+  /** How many units the calls ahead normally take. */
   forecast: number
   on_hand: number
   case_qty: number | null
   why: string | null
+  /** How many units the van should load. */
   load_qty: number
 }
 
@@ -58,7 +58,9 @@ function withSuggested(rows: Suggested[], carried: CarriedOrders) {
   const lines = grouped(otherLines, ({ part_no }) => keyOf(part_no))
   const add = (line: LoadLine) =>
     lines.set(keyOf(line.part_no), [withStoredLine(before.get(keyOf(line.part_no)), line)])
+  // The keys of the parts whose lines the rep has typed.
   const kept = new Set<string>()
+  // Lines of the last suggestion, and the parts that the rep brings in person: those with a suggested line, and those that need none.
   const counts = { again: before.size, carried: 0, covered: 0 }
   for (const row of rows) {
     if (lines.has(keyOf(row.part_no))) kept.add(keyOf(row.part_no))
@@ -102,6 +104,7 @@ function outcome(
       : `Nothing to add for the calls through ${day}: ${
           others ? 'the van and its other tickets already cover' : 'the van already covers'
         } them, and there are no open orders to carry.`
+  // The sentence about the orders that the rep brings in person.
   const own = calls
     ? ` ${counted(calls, 'call')} you are carrying yourself: ${counted(carried, 'part')} counted against the van${
         covered ? `, ${covered} already covered by it${others ? ' or by another ticket' : ''}` : ''

@@ -23,6 +23,7 @@ const isDiscardAsked = ({ discard_requested_at }: Ticket) => !!discard_requested
 const isPulled = (ticket: Ticket) => !!ticket.pulled_at && !isDiscardAsked(ticket)
 
 function waitingNotice(): Markup | false {
+  // `asked`: how many loads the warehouse is asked to discard.
   const [pulled, asked] = [LOADS_WAITING.filter(isPulled), LOADS_WAITING.filter(isDiscardAsked).length]
   const rest = LOADS_WAITING.length - pulled.length - asked
   const words = [

@@ -20,6 +20,7 @@ async function read() {
       .is('accounts.archived_at', null)
       .order('requested_at', { ascending: false }),
   )
+  // The ids of those who have requested or entered an order.
   const people = new Set(orders.flatMap(({ requested_by, raised_by }) => [requested_by, raised_by]))
   await Promise.all(
     [...people].map(async id => {

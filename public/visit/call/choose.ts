@@ -144,6 +144,7 @@ export async function choose(
   }
   // The loading bar stops while the rep is asked.
   rnBarFinish()
+  // On which call the unsaved work is, in words; null if there is none.
   const draftPlace = isDraftForNew ? 'the new visit' : draftCall ? `the visit of ${draftCall.visit.visit_date}` : null
   const typed =
     draftPlace &&

@@ -62,7 +62,9 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
   const commonFields = { account_id: account.id, distributor_id, updated_at: now }
   const rows = rowsOf(lines, id, distributor_id)
   const shelf = page.SHELVES.get(account.id) ?? []
+  // The last place on the shelf; -1 if the shelf is empty.
   const lastSort = Math.max(-1, ...shelf.map(({ sort }) => sort))
+  // What all changes to the shelf have in common.
   const shelfFields = { ...commonFields, updated_at: momentAfter(latestOf(shelf)) }
   return {
     head: {
@@ -80,7 +82,8 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
       heard_until: page.HEARD_UNTIL,
     },
     rows,
-    // A part that was marked to come off the shelf, and stays after all, is sent as well: an earlier save may have taken it off.
+    // Changes to parts on the shelf: another stock level, or off the shelf. A part that was marked to come off, and stays after all, is sent as well:
+    // an earlier save may have taken it off.
     parRows: lines
       .filter(line => line.shelf_id && (line.parChanged || line.deactivate || wasTakenOffShelf(visit, line)))
       .map(line => ({
@@ -90,6 +93,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
         par: line.par_at_visit,
         ...((line.deactivate || wasTakenOffShelf(visit, line)) && { active: !line.deactivate }),
       })),
+    // Parts that join the shelf.
     newShelfRows: lines
       .filter(({ newShelf }) => newShelf)
       .map((line, i): Insert<'rn_account_products'> => ({
@@ -102,11 +106,14 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
         active: true,
         source: 'visit',
       })),
+    // The server has answered no save of this call yet.
     born: page.BORN_HERE,
+    // The call as it was read, by which the save tells what the rep has changed.
     known: visit.known,
   }
 }
 
+/** What a save changes on the store's shelf. */
 export const shelfChangesOf = ({ parRows, newShelfRows = [] }: VisitJob): KnownCall['shelf'] => [
   ...parRows,
   ...newShelfRows,
@@ -126,6 +133,7 @@ export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel 
  * is deleted.
  */
 export function takeIdsOf(job: VisitJob, held: VisitJob, lines: Line[]): void {
+  // The id that the call had in this save.
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...(held.strays ?? []), { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays

@@ -26,6 +26,7 @@ import { shelfChangesOf, stateAsRead } from './job.ts'
 import { linesOfCall, readSheet } from './read.ts'
 import { sayCallMissing, sayRestored } from './restored.ts'
 
+/** A new call at the store, dated today. */
 const newVisit = (account: Account): Visit => ({
   id: null,
   newId: crypto.randomUUID(),
@@ -78,10 +79,12 @@ function refuse(why: string): void {
   tell('pickMsg', why)
 }
 
+/** Finds out which call of the store to open, reads it, and shows its sheet. */
 async function open(account: Account, how: OpenOptions): Promise<void> {
   // Tells later whether the rep still waits for this call, and has asked for no other view.
   const isWanted = asking()
   warmPause()
+  // The id of the call that will probably open; null for a new one.
   const guess = expectedCall(account, how)
   const earlyRead = readSheet(account.id, guess)
   // If the rep goes elsewhere, nobody waits for this reading any more, and the browser would report its error as one that nobody has handled.

@@ -26,7 +26,7 @@ const asDoc = ({ head, ink }: NonNullable<HeldDocuments['payload']['docs']>[numb
 
 /** What has to be known of a call before it is discarded or merged. */
 export interface VisitPaper {
-  /** Void documents and held ones, too. */
+  /** All documents of the call, also void ones and those held on this device. */
   docs: Doc[]
   /** Documents that can be deleted or voided with the call. */
   removable: Doc[]
@@ -39,6 +39,7 @@ export interface VisitPaper {
   owes: { part_no: string; qty: number }[]
   /** When the call was last saved on the server; null when it never was. */
   savedAt: string | null
+  /** Why some of this could not be read, or null. */
   error: string | null
 }
 
@@ -96,6 +97,7 @@ export async function clearPaper(toClear: Doc[]): Promise<{ gone: string[]; kept
 }
 
 const table = () => client.from('rn_invoices')
+/** Follows the name of a document that could not be deleted or voided, because somebody has signed it for instance. */
 const changedMeanwhile = ' — it moved on before this ran'
 
 /** Answers why the draft could not be deleted, in words that follow the document's name; null when it is gone. */

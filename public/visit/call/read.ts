@@ -14,6 +14,7 @@ import { readRequests } from '../requests/load.ts'
 import { page, type Line, type Visit } from '../state.ts'
 import { readLines } from './lines.ts'
 
+/** Reads a store's open calls. `account`: the store's id. */
 export const readOpenVisits = (account: string) => rnOpenCalls(client, account)
 /** The same request as `readOpenVisits`. If the page has sent it ahead (`beginSheet`), that answer is used. */
 const askOpenVisits = early((account: string) => Promise.resolve(readOpenVisits(account)))
@@ -73,6 +74,7 @@ function isTypedOn(visit: OpenCall['visit']): boolean {
 /** Finds a store's open calls: those on the server, and those that are held on this device. */
 export async function openCalls(account: string): Promise<OpenCalls> {
   const [answer] = await Promise.all([askOpenVisits(account), loadHeld()])
+  // By the calls' ids.
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))
   for (const job of heldCounts(account)) {
     const visit = headOf(job)
@@ -106,6 +108,7 @@ const readStore = early((account: string) =>
 
 /** Reads all that a call's sheet is drawn from. The slowest requests come first, because a browser sends only six at a time. */
 export const readSheet = early(async (account: string, call: string | null) => {
+  // `whyNoShelf`: why the shelf isn't known, or null. `pricing`: null if the store's prices are on `page` already.
   const [[whyNoShelf, pricing], lines, history, paper, requests, note] = await Promise.all([
     readStore(account),
     call ? readLines(call) : null,
@@ -128,6 +131,7 @@ export async function beginSheet(account: string): Promise<void> {
   if (open?.data) readSheet.begin(account, open.data[0]?.id ?? null)
 }
 
+/** The lines of a call's sheet, and saved lines that have no place on it. */
 interface CallLines {
   lines: Line[]
   /** Saved lines that the sheet doesn't show, because their part has another line. The next save deletes them. */

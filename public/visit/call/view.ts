@@ -42,6 +42,7 @@ export async function viewVisit(id: string): Promise<void> {
       readShelf(visit.account_id),
     ])
     if (!isWanted()) return
+    // What the parts are called on the store's shelf, by the part's key (`keyOf`).
     const labels = new Map(page.SHELVES.get(visit.account_id)?.map(row => [keyOf(row.part_no), row.service_label]))
     assign(page, {
       VISIT: visit,

@@ -51,6 +51,7 @@ export const heldCounts = (account: string): HeldVisit[] =>
 export const heldVisitJob = (visit: string | null): HeldVisit | undefined =>
   HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
 
+/** Whether held work is a call's documents, and not its count. */
 const isPaper = (job: Job): job is HeldDocuments => job.kind === 'invoice'
 /** All documents that are held here for a call. `visit`: the call's id. */
 export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined =>
@@ -114,6 +115,7 @@ const whyHere = (job: Job): Markup[] =>
 /** An unsaved count at a store that is no longer on the list. */
 type StrandedDraft = ReturnType<typeof strandedDrafts>[number]
 
+/** Shows an unsaved count whose store is no longer on the list. */
 function strandedRow(draft: StrandedDraft): Markup {
   const { head, rows, label } = draft
   const figures = rows.map(({ part_no, counted: count, ordered }) => {
@@ -252,6 +254,7 @@ async function confirmDiscard(job: Job): Promise<boolean> {
 export function wireHeld(redraw: () => void, reload: () => Promise<void>): void {
   async function send(button: HTMLButtonElement, ids: string[]): Promise<void> {
     button.disabled = isSending = true
+    // How many jobs were held before the press.
     const before = HELD.length
     // What the first refusal said.
     let why = ''

@@ -11,6 +11,7 @@ export const orderSnap = (lines: Line[]): Record<string, number> =>
 export function orderDiffers(visit: string | null, lines: Line[]): boolean {
   const job = heldInvoiceFor(visit)
   if (!job) return false
+  // What the call orders now, and what it ordered when the documents were made.
   const [now, then] = [orderSnap(lines), job.payload.orderSnap ?? {}]
   return Object.keys({ ...now, ...then }).some(key => now[key] !== then[key])
 }

@@ -22,8 +22,10 @@ const amountOf = ({ qty, unit_price, unit_incentive }: HeldDocument['lines'][num
     ? null
     : roundCents(Number(qty) * (Number(unit_price) + Number(unit_incentive ?? 0)))
 
+/** What a document costs, in dollars, with the incentives. */
 export const heldTotal = ({ lines }: HeldDocument): number => sum(lines.map(amountOf))
 
+/** Draws a held document with the distributor's letterhead. */
 export function heldPaperOf({ head, lines, ink, submit }: HeldDocument, letterhead: Letterhead): Markup {
   return rnPaperHtml(
     {

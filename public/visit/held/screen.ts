@@ -44,6 +44,7 @@ export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
 export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING> {
   if (head.kind !== 'product') return []
   await loadHeld()
+  // The money that is left after the invoices signed before.
   let left = WAITING
   for (const doc of heldDocsOf(page.ACCOUNT!.id)) {
     if (!doc.ink || doc.head.kind !== 'product') continue
@@ -155,6 +156,7 @@ export async function openHeldDocs(words = ''): Promise<void> {
   show('held')
 }
 
+/** Says why the documents have left this device. */
 const whyGone = () =>
   isDiscarded
     ? discardedElsewhere
@@ -162,6 +164,7 @@ const whyGone = () =>
 /** Whether the documents have left this device: they were sent or discarded. */
 const isGone = async () => !(await rnOutbox.get(HELD_JOB!.id))
 
+/** Takes the signature and the payment off a document. `i`: the document's place in the view. */
 async function clear(i: number): Promise<void> {
   if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
   if (await isGone()) return tell('heldDocMsg', whyGone())
@@ -172,6 +175,7 @@ async function clear(i: number): Promise<void> {
   if (why) tell('heldDocMsg', why)
 }
 
+/** Hands a signed document over, which is its last step. `i`: the document's place in the view. */
 async function submit(i: number): Promise<void> {
   const doc = heldDoc(i)!
   const total = doc.head.kind === 'oem' ? '' : `, ${usd(heldTotal(doc))}`
@@ -215,6 +219,7 @@ async function noteSentCount({ visitId }: HeldDocuments['payload']): Promise<voi
   if (!heldVisitJob(visitId)) assign(page, { PAPER_LIVE_EMPTY: false, BORN_HERE: false })
 }
 
+/** Discards all held documents of the call. Its count stays. */
 async function discard(): Promise<void> {
   const job = HELD_JOB
   if (
@@ -235,6 +240,7 @@ async function discard(): Promise<void> {
   tell('sheetMsg', 'Held documents discarded.', 'ok')
 }
 
+/** Sends the call's held documents, after its count. */
 async function sendNow(): Promise<void> {
   if (!HELD_JOB) return
   const { id, payload } = HELD_JOB
@@ -262,6 +268,7 @@ export function wireHeldDocs(sign: (i: number) => void): void {
   addEventListener('rn-outbox-changed', ({ detail }) => {
     if (HELD_JOB && detail?.discarded?.id === HELD_JOB.id) isDiscarded = true
   })
+  // What the buttons of a document do, by their `data-act`.
   const acts: Record<string, (i: number) => unknown> = { sign, clear, submit, print }
   $('heldDocs').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('[data-act]')

@@ -21,6 +21,7 @@ export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () =>
   const draftIds = drafts.map(({ head }) => head.id).join()
   if (jobs === askedFor?.jobs && draftIds === askedFor.draftIds) return
   askedFor = { jobs, draftIds }
+  // The jobs that the server has refused, or that another login has saved here.
   const refused = jobs.filter(job => job.lastError !== null || rnIsOthers(job))
   if (!refused.length && !drafts.length) return
   const answer = await client.rpc('rn_who_sends', {

@@ -24,6 +24,7 @@ const LATER =
 
 /** The document that is being signed, by its place among the held ones. */
 let HS_DOC = -1
+/** The part of the window with the pad and the signer's name. */
 let signPad: SignBox
 
 /** Opens the window for a document. `i`: its place among the held ones. */
@@ -70,6 +71,7 @@ function paymentFor({ head }: HeldDocument): HeldDocument['payment'] {
   }
 }
 
+/** Keeps the signature on the device. `how`: drawn on the pad, or written on the printed document. */
 async function save(how: 'pad' | 'paper'): Promise<void> {
   const doc = heldDoc(HS_DOC)
   if (!doc) return

@@ -9,6 +9,7 @@ import { warmQuietly } from '../warm.ts'
 import { loadList } from './load.ts'
 import { renderPick } from './pick.ts'
 
+/** Reads and draws the Visits list, and the work that is held on this device. */
 export async function loadAll(): Promise<void> {
   // This also runs after held work was sent, and the rep may still be choosing a territory then.
   if (!page.TERR) return

@@ -7,7 +7,7 @@ import { device, grouped, whenIdle } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { page, type Arrival, type PastVisit, type ShelfRow, type Turndown } from '../state.ts'
 
-/** A special order that has arrived, on the list. `doc`: the document that bills it. `turndown`: set if the store doesn't want it. */
+/** A special order that has arrived, on the list. */
 export type ListedArrival = Pick<
   Row<'rn_special_orders'>,
   | 'id'
@@ -20,7 +20,12 @@ export type ListedArrival = Pick<
   | 'van_id'
   | 'invoiced_at'
   | 'invoice_id'
-> & { doc: Doc | null; turndown: Turndown | null }
+> & {
+  /** The document that bills the special order; null if none does. */
+  doc: Doc | null
+  /** Set if the store doesn't want the goods. */
+  turndown: Turndown | null
+}
 /** The document that bills a special order. */
 type Doc = Pick<
   Row<'rn_invoices'>,
@@ -35,6 +40,7 @@ export type News = Pick<
   Row<'rn_invoices'>,
   'id' | 'account_id' | 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'
 >
+/** The superfluous documents that this login has still to be told of. */
 export let NEWS: News[] = []
 
 /** What the list lacks because it was never read, and why; null when it lacks nothing. */
@@ -73,6 +79,7 @@ export const readAccounts = early((territory: string) =>
 /** Resolves when the van's stock was read. A call that is opened before waits for it. */
 export let stockRead = Promise.resolve()
 
+/** Reads what the van holds of each part. */
 export const loadStock = (): Promise<void> => (stockRead = readStock())
 
 async function readStock(): Promise<void> {
@@ -154,7 +161,7 @@ async function readArrived(ids: string[]): Promise<ListedArrival[] | null> {
 /** The query for parts on shelves. The caller adds which stores. */
 const shelfRows = () => client.from('rn_account_products').select('*')
 
-/** Stores whose own shelf was read after the request for all shelves had left: theirs is newer. */
+/** The ids of stores whose own shelf was read after the request for all shelves had left: theirs is newer. */
 let readAlone = new Set<string>()
 
 /**
@@ -173,6 +180,7 @@ const loadShelves = newest(
   },
 )
 
+/** Puts a store's shelf onto `page`. `account`: the store's id. */
 function keepShelf(account: string, shelf: ShelfRow[]): void {
   page.SHELVES.set(account, shelf)
   page.SHELF_SIZES.set(account, shelf.length)
@@ -277,7 +285,9 @@ const listedStores = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(
 /** Reads the territory's stores and their calls. `isForList`: the list shows next, and not only a sheet. */
 async function readListed(isForList: boolean) {
   isListWhole = true
+  // The stores' ids, as one text.
   const known = listedStores()
+  // The stores' calls, requested before it is certain that these are still the stores.
   const asked = known ? readCalls(known) : null
   const [stores, internalKinds, retiredRead] = await readAccounts(page.TERR!.id)
   // The ids of the internal accounts that reps call on, to write goods off, or of the others, which aren't listed.
@@ -330,6 +340,7 @@ const showMarks = newest(
   ([arrived, sizes, news]) => {
     if (!sizes.error) {
       const ids = page.ACCTS.map(({ id }) => id)
+      // How many parts each store's shelf carries, by the store's id.
       const lines = new Map(sizes.data.map(size => [size.account_id, size.lines]))
       page.SHELF_SIZES = new Map(ids.map(id => [id, lines.get(id) ?? 0]))
       copyShelves(ids)
@@ -347,7 +358,9 @@ export function loadMarks(): Promise<void> {
   return showMarks(ids, readMarks(ids, page.ME!.id!))
 }
 
+/** Reads all that the list shows of the territory. */
 export async function loadList(): Promise<void> {
+  // The stores' ids, as one text.
   const known = listedStores()
   const asked = known ? readMarks(known, page.ME!.id!) : null
   await loadStores(true)

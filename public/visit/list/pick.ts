@@ -16,6 +16,7 @@ import { ARRIVED_ALL, LIST_UNREAD, NEWS, type ListedArrival, type News } from '.
 const openDoc = ({ id, kind }: Pick<News, 'id' | 'kind'>, account: string): Markup =>
   html`<button type="button" class="btn" data-doc="${id}" data-account="${account}">Open the ${rnKindWord(kind)}</button>`
 
+/** Tells of a document that others have made superfluous. */
 const newsRow = (doc: News): Markup => html`<li>
   <span class="words"><b>${accountWith(doc.account_id)!.name}</b> · ${
     doc.status === 'void'
@@ -27,6 +28,7 @@ const newsRow = (doc: News): Markup => html`<li>
 
 const openCallsOf = (account: string) => callsOf(account).filter(({ status }) => status === 'open')
 
+/** Says which special order has arrived for a store, where it is, and what to do next. */
 function arrivedRow(order: ListedArrival): Markup {
   const { account_id, part_no, description, qty, fulfilled_at, loaded_at, van_id, doc } = order
   // Whether the store has a call in progress, and whether the goods are on this territory's van.
@@ -61,6 +63,7 @@ function arrivedRow(order: ListedArrival): Markup {
   </li>`
 }
 
+/** Shows a call in progress. `isFirst`: the first one of the list. */
 const openRow = (
   { id, name, isRetired }: Account,
   visit: PastVisit,
@@ -84,6 +87,7 @@ function lastCall({ visit_date }: PastVisit): Markup {
   return html`${month}/${day}${year && html`/<wbr>${year}`}`
 }
 
+/** Shows a store with the size of its shelf and its last call. */
 function storeRow({ id, name }: Account): Markup {
   // How many parts the store's shelf carries; undefined until that was read.
   const size = page.SHELF_SIZES.get(id)
@@ -111,6 +115,7 @@ function storeRow({ id, name }: Account): Markup {
   </tr>`
 }
 
+/** Says why the table of stores is empty. `filter`: what the rep has typed to find a store. */
 function whyNone(filter: string): Markup | string {
   if (page.ACCTS.some(({ isRetired }) => !isRetired)) return `Nothing matches “${filter}”.`
   if (page.IS_OTHERS) {
@@ -119,7 +124,9 @@ function whyNone(filter: string): Markup | string {
   return html`No accounts here yet. <a href="accounts.html?t=${page.TERR?.id}">Add some first.</a>`
 }
 
+/** Draws the Visits list. */
 export function renderPick(): void {
+  // The territory's id.
   const t = page.TERR?.id
   draw(
     $('crumbPick'),

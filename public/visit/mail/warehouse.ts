@@ -12,10 +12,12 @@ import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
 import { backToSheet, openSummary, savedWords } from '../summary/open.ts'
 
-/** A page of the order that is attached to the e-mail. OEM parts have a page of their own. `name`: what the e-mail calls it. */
+/** A page of the order that is attached to the e-mail. OEM parts have a page of their own. */
 interface OrderPage {
   kind: 'product' | 'oem'
+  /** What the e-mail calls this page. */
   name: string
+  /** What stands above the printed order. */
   heading: string
   lines: DocLine[]
 }
@@ -44,6 +46,7 @@ function headOf(kind: string, st: Settings | null) {
   }
 }
 
+/** Writes the e-mail about the saved order, and opens it in a dialog. */
 async function composeMail(): Promise<void> {
   const [account, visit] = [page.ACCOUNT!, page.VISIT!]
   const read = await client.from('rn_visit_lines').select('*').eq('visit_id', visit.id!).order('sort')
@@ -68,6 +71,7 @@ async function composeMail(): Promise<void> {
   const who = page.TERR?.name ? `territory ${page.TERR.name}` : 'the rep'
   const units = toPull.reduce((sum, { ordered }) => sum + Number(ordered), 0)
   const size = `${tidy(units)} ${units === 1 ? 'unit' : 'units'} on ${counted(toPull.length, 'line')}`
+  // What stands on the printed order.
   const note =
     `Saved for ${who}'s next load. It will be on the load ticket when the load is built and leaves the building on that load; it is invoiced when ` +
     'it is handed over. Pull and stage it ahead if you can.'

@@ -6,19 +6,21 @@ import { distributorOf, page, type Account, type Visit } from '../state.ts'
 
 /** The settings of one store. */
 export type Settings = Row<'rn_account_settings'>
+/** A part of the catalogue. `bill_no`: the number under which documents list it, if that is another one. */
 type Product = Pick<Row<'rn_products'>, 'id' | 'description' | 'oem' | 'bill_no' | 'special_order' | 'kind'>
 /** What a store pays for a unit: the price (`container_cost`), and the incentive on top of it. */
 export type Price = Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost' | 'incentive_per_container'>
 /** A document without its lines, as the database takes it. */
 type DocHead = Omit<Insert<'rn_invoices'>, 'id' | 'kind'>
+/** A line of a document, as the database takes it. */
 export type DocLine = Omit<Insert<'rn_invoice_lines'>, 'invoice_id'>
 
 /** What the heads and lines of documents are made from, besides the order itself. */
 export interface PaperInputs {
   account: Account
-  /** By the part's key (`keyOf`), because the price list may spell a part number in another way than the shelf. */
+  /** What a unit of each part costs the store, by the part's key (`keyOf`), because a part number may be spelled in several ways. */
   priceBy: Map<string, Price>
-  /** By the product's id. */
+  /** The parts as the catalogue has them, by the product's id. */
   prodBy: Map<string, Product>
   /** The store's settings; null if there are none. */
   st: Settings | null
@@ -48,6 +50,7 @@ export function docHeadOf(
     postal_code: st?.postal_code ?? null,
   }
   const isBilledElsewhere = st && (st.bill_to_address || st.bill_to_name)
+  // Who gets the bill, and at which address.
   const payer = isBilledElsewhere
     ? {
         name: st.bill_to_name,
@@ -87,6 +90,7 @@ export const customerNo = (kind: string, st: Settings | null): string | null =>
 /** Makes the line of a document from a line of the call. `sort`: its place on the document. */
 export function docLineOf(line: CallLine, sort: number, { account, priceBy, prodBy }: PaperInputs): DocLine {
   const product = prodBy.get(line.product_id ?? '')
+  // OEM parts have no price here: the manufacturer bills them.
   const price = product?.oem ? undefined : priceBy.get(keyOf(line.part_no))
   return {
     distributor_id: distributorOf(account),
@@ -127,6 +131,7 @@ const separateKinds = ['equipment', 'promo']
  */
 export function docGroupsOf(lines: DocLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): DocGroup[] {
   const sold = lines.filter(({ oem, qty }) => !oem && qty > 0)
+  // The kind of a written-off line that needs an invoice of its own; undefined for any other line.
   const separateKind = (line: DocLine) => {
     const kind = st?.internal_kind === 'writeoff' ? prodBy.get(line.product_id ?? '')?.kind : null
     return separateKinds.find(one => one === kind)

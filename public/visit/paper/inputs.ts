@@ -9,6 +9,7 @@ import type { PaperInputs, Price } from './build.ts'
 /** A part that needs a price. */
 type Wanted = Pick<Line, 'part_no' | 'product_id'>
 
+/** Reads a store's settings, with the name of its account type. `account`: the store's id. */
 export const readSettings = (account: string) =>
   client.from('rn_account_settings').select('*, rn_account_types(name)').eq('account_id', account).maybeSingle()
 
@@ -31,7 +32,9 @@ export async function paperInputs(account: Account, lines: Wanted[]): Promise<Pa
       ),
     ),
   ])
+  // What a unit of each part costs the store, by the part's key (`keyOf`): the prices of the shelf. Those of the price list are added below.
   const priceBy = new Map<string, Price>(prices.data.map(price => [keyOf(price.part_no), price]))
+  // The parts as the catalogue has them, by the product's id.
   const prodBy = new Map(products.data.map(product => [product.id, product]))
   // Parts that aren't on the shelf have the price of the store's price list.
   const others = lines.filter(

@@ -5,13 +5,15 @@ import { assign } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { changed, page, type Billed, type Paper } from '../state.ts'
 
-/**
- * A call's documents that aren't void. `paperByLine`: the one that bills a part, by the id of its line and by the part's key. `billed`: their lines.
- */
+/** What was read of a call's paper. */
 interface CallPaper {
+  /** The call's documents that aren't void, oldest first. */
   docs: Paper[]
+  /** The document that bills a part, by the id of the call's line and by the part's key (`keyOf`). */
   paperByLine: Map<string, Paper>
+  /** The lines of these documents. */
   billed: Billed[]
+  /** Why the server did not tell the documents; null when it did. */
   error: string | null
   /** Whether the documents are known. Without signal the device may know them from before. */
   isKnown: boolean
@@ -26,9 +28,11 @@ const noPaper = (error: string | null = null): CallPaper => ({
   isKnown: !error,
 })
 
-/** The answers that `CallPaper` is made from, as the device keeps them. `all`: the documents. */
+/** The answers that `CallPaper` is made from, as the device keeps them. */
 interface PaperRead {
+  /** The call's documents that aren't void, oldest first. */
   all: Paper[]
+  /** The lines of these documents. */
   lines: (Billed & { rn_invoices: Pick<Paper, 'product_kind' | 'again'> })[]
 }
 

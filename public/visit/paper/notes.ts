@@ -16,6 +16,7 @@ const link = (doc: Paper): Markup =>
 function docsSentence(): Markup | null {
   const docs = page.PAPER
   if (!docs.length) return null
+  // The kinds of the submitted documents that the rep can still change.
   const changeableKinds = docs
     .filter(doc => doc.ordered_at && isChangeable(doc) && !isBesideOlder(doc, docs))
     .map(({ kind }) => kind)
@@ -35,6 +36,7 @@ export function paintPaperNotes(): void {
   }
 }
 
+/** Writes above the sheet and the summary which documents the call has. */
 function sayDocs(): void {
   const sentence = docsSentence()
   for (const id of ['sumDocs', 'sheetPaper']) {

@@ -9,23 +9,23 @@ export interface Ordered {
   ordered: number
 }
 
-/**
- * The units of a part that no van carries, for the paper that is being made.
- * `here`: they have arrived, and this paper bills them or can do so.
- * `away`: the call's paper bills them, but somebody else hands them over.
- * `asked`: they were requested and haven't arrived; infinitely many after a refusal, so that they aren't requested again.
- * `last`: they have arrived, but the store is about to turn them down.
- */
+/** The units of a part that no van carries, for the paper that is being made. */
 export interface Special {
+  /** They have arrived, and this paper bills them or can do so. */
   here: number
+  /** The call's paper bills them, but somebody else hands them over. */
   away: number
+  /** They were requested and haven't arrived; infinitely many after a refusal, so that they aren't requested again. */
   asked: number
+  /** They have arrived, but the store is about to turn them down. */
   last: number
 }
 
-/** What kind of document it is. `product_kind`: `equipment` or `promo` for written-off machines and promotional goods. */
+/** What kind of document it is. */
 export interface DocKind {
+  /** `product` for an invoice, `oem` for an OEM slip, `credit` for a credit memo. */
   kind: string
+  /** `equipment` or `promo` for written-off machines and promotional goods. */
   product_kind?: string | null
   /** The rep has chosen to make this document beside an older one for the same goods. */
   again?: boolean
@@ -58,19 +58,22 @@ export function owed(
   }
   // How many units the lines before have taken, by `directionKey`.
   const counted = new Map<string, number>()
-  // The units of a part are counted through all of its lines: this line has those after `from`, up to `to`. The first ones are on paper (up to
-  // `done`). The next ones can be billed now (up to `ready`), and the next were requested, or somebody else hands them over (up to `served`). Then
-  // come goods that the store is about to turn down (up to `all`). What is left has still to be requested.
+  // The units of a part are counted through all of its lines: this line has those after `from`, up to `to`.
   return lines.map(({ part, ordered }) => {
     const key = directionKey(part, ordered)
     const from = counted.get(key) ?? 0
     const to = from + Math.abs(ordered)
     counted.set(key, to)
+    // The units up to here are on paper.
     const done = onPaper.get(key) ?? 0
     const special = ordered > 0 ? specials.get(part) : undefined
+    // Units on paper that somebody else hands over.
     const brought = Math.min(done, special?.away ?? 0)
+    // The units from `done` up to here can be billed now.
     const ready = special ? Math.max(done, special.here + brought) : Infinity
+    // The next ones, up to here, were requested, or somebody else hands them over.
     const served = special ? ready + special.asked + special.away - brought : Infinity
+    // The next ones, up to here, are goods that the store is about to turn down. What is left has still to be requested.
     const all = served + (special?.last ?? 0)
     const overlap = (start: number, end: number) => Math.max(0, Math.min(to, end) - Math.max(from, start))
     return {

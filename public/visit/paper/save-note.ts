@@ -14,6 +14,7 @@ const changeWords = ({ part_no, was, now, unpriced }: PaperChange): string =>
 
 /** For instance "Invoice VOD-000012: A 6 → 7". Empty if the save has changed nothing on the document. */
 function changesOn(doc: FollowedPaper): string[] {
+  // Parts that had no price on the document, and have one now.
   const priced = doc.prices?.filter(({ was }) => was === null) ?? []
   const all = [
     ...(doc.changes ?? []).map(changeWords),
@@ -25,6 +26,7 @@ function changesOn(doc: FollowedPaper): string[] {
 
 /** Names documents that still bill an old price. A save never changes a price on paper: for the new one, the rep makes the document again. */
 function oldPriceWords(doc: FollowedPaper): string {
+  // Parts whose price has changed since the document was made.
   const repriced = doc.prices?.filter(({ was }) => was !== null) ?? []
   if (!repriced.length) return ''
   const [bills, says] = [
@@ -43,6 +45,7 @@ const fixedWords = (doc: FollowedPaper): string =>
 const missingWords = (missing: string[]) =>
   `${missing.join(', ')} ${missing.length > 1 ? 'are' : 'is'} on no document yet`
 
+/** `unasked`: ordered parts that no van carries, and that weren't requested from the distributor. */
 export const unaskedWords = (unasked: string[]) => `Not requested yet: ${unasked.join(', ')}.`
 
 /**

@@ -109,10 +109,12 @@ export interface Owed {
  * what has arrived or was requested of the parts that no van carries.
  */
 function unbilledOf(lines: Line[], toUpdate: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
+  // The ids of documents that don't count.
   const uncounted = new Set(
     [...toUpdate, ...page.PAPER.filter(doc => isBesideOlder(doc, page.PAPER))].map(({ id }) => id),
   )
-  // A part may be billed under another number than the sheet's. So what is billed is found by the id of its line, if it has one.
+  // The parts' keys by the ids of the call's lines. A part may be billed under another number than the sheet's. So what is billed is found by the id
+  // of its line, if it has one.
   const keys = new Map(lines.flatMap(({ id, part_no }) => (id ? [[id, keyOf(part_no)]] : [])))
   return owed(
     lines.map(line => ({ part: keyOf(line.part_no), ordered: line.ordered! })),
@@ -136,6 +138,7 @@ export function owedOf(
   arrived = page.ARRIVED,
 ): Owed[] {
   const all = lines.filter(line => line.ordered)
+  // For each line, how many units are still to be billed (`bill`), and how many to be requested (`ask`).
   const left = unbilledOf(all, toUpdate, specialsOf(all, forDelivery, toUpdate, arrived))
   return all.flatMap((line, i) => {
     const { bill, ask } = left[i]!
@@ -152,6 +155,7 @@ export function owedOf(
  */
 export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
   const lines = page.LINES.filter(line => keyOf(line.part_no) === keyOf(part_no) && (line.ordered ?? 0) > 0)
+  // The units that any paper could bill, and those that this one can.
   const [allUnits, ownUnits] = [undefined, forDelivery].map(by =>
     owedOf(lines, paperToUpdate(forDelivery), by).reduce((sum, { qty, isAwaited }) => sum + (isAwaited ? 0 : qty), 0),
   )
@@ -196,6 +200,7 @@ interface PaperStatus {
 
 /** Says under the store's name which documents are submitted or signed, and what can still be changed. Null if none was submitted. */
 export function paperStatus(): PaperStatus | null {
+  // The submitted documents, and those of them that can't be changed any more.
   const [all, fixed] = [submittedDocs(), lockedDocs()]
   const docs = fixed.length ? fixed : all.filter(isChangedBySaves)
   if (!docs.length) return null
@@ -214,6 +219,7 @@ export function paperStatus(): PaperStatus | null {
   const state = signed ? 'signed' : fixed.some(doc => doc.pulled_at && !isInked(doc)) ? 'pulled' : 'submitted'
   const it = fixed.length > 1 ? 'them' : 'it'
   const kinds = fixed.map(({ kind }) => kind)
+  // The kinds of lines that no fixed document bills, in words.
   const freeKinds = kindsInWords(['product', 'oem'].filter(kind => !kinds.includes(kind)))
   return {
     text: `${names} ${have} ${state}, so the ${kindsInWords(kinds)} lines are fixed — ${

@@ -23,6 +23,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const dueLines = new Set(owed.map(({ line }) => line))
   const stillDue = all.filter(line => dueLines.has(line))
   const orders = stillDue.length ? stillDue : all
+  // How many lines have goods coming back.
   const returnedLines = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
   if (!orders.length) {
     throw refuse(

@@ -12,8 +12,10 @@ const docWords = (doc: Paper): string =>
 
 /** Whether a document is still to be signed, and nobody has pulled its goods. */
 const isOpen = ({ status, pulled_at }: Paper) => status !== 'signed' && !pulled_at
+/** By the document's kind. */
 const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a credit memo' }
 
+/** Asks whether to make new documents beside `docs`, which are signed or pulled. */
 async function askForAnother(docs: Paper[]): Promise<void> {
   const isPulled = (doc: Paper) => !!doc.pulled_at && doc.status !== 'signed'
   const isAgreed = await rnConfirm(

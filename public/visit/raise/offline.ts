@@ -157,6 +157,7 @@ async function holdPaper(sent?: PaperSource): Promise<Outcome> {
   await loadHeld()
   await openHeldDocs()
   const unrequested = ordered.filter(needsRequest).map(({ part_no }) => part_no)
+  // How many lines have no price.
   const unpriced = docs
     .flatMap(doc => doc.lines)
     .filter(({ oem, qty, unit_price }) => !oem && qty > 0 && unit_price === null).length

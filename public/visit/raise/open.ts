@@ -22,6 +22,7 @@ const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
  */
 export async function openExisting(open: Paper[], forDelivery: boolean, requests: Raise['requests']): Promise<Raised> {
   const toSend = forDelivery ? open.filter(isToSend) : []
+  // What changes on a document when it is submitted for delivery.
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
   const docs = open.map(doc => ({ head: { id: doc.id, ...(toSend.includes(doc) && toWarehouse) } }))
   const raise = { paperOf: () => docs, beside: [], requests }
@@ -33,6 +34,7 @@ export async function openExisting(open: Paper[], forDelivery: boolean, requests
   const names = toSend.map(rnDocTitle).join(' and ')
   if (raised.refused)
     throw refuse(`The sheet is saved, but ${names} could not be sent to the warehouse: ${raised.refused.why}`)
+  // A document that wasn't submitted, because somebody has changed it meanwhile.
   const changed = toSend.find(({ id }) => !raised.docs?.some(doc => doc.id === id && doc.sent))
   if (changed)
     throw refuse(

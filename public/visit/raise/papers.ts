@@ -6,6 +6,7 @@ import { owed } from '../paper/owed.ts'
 import { specialsOf } from '../requests/arrivals.ts'
 import { page } from '../state.ts'
 
+/** What is read of a saved call: its head and its lines. */
 type Saved = Pick<VisitJob, 'head' | 'rows'>
 
 interface PaperOptions {
@@ -16,6 +17,7 @@ interface PaperOptions {
 
 /** Answers a function that makes the documents for a saved call. Called again, it gives them the same ids. */
 export function paperMaker({ inputs, forDelivery }: PaperOptions): (saved: Saved) => HeldDocument[] {
+  // The ids that `idOf` has given, by the words that it was given.
   const ids = new Map<string, string>()
   // The id of a document or a line. The same words always get the same id.
   const idOf = (...what: (string | undefined)[]): string => {
@@ -25,11 +27,12 @@ export function paperMaker({ inputs, forDelivery }: PaperOptions): (saved: Saved
     return id
   }
   const specials = specialsOf(page.LINES, forDelivery)
+  // What a document has that is submitted for delivery.
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
 
   return ({ head: { id: visit_id, visit_date, week_ending = null }, rows }) => {
     const partNoOfLine = new Map(rows.map(({ id, part_no }) => [id, part_no]))
-    // Nothing is taken off here for older paper that bills some of the order: the database does that.
+    // How many units of each row are billed. Nothing is taken off here for older paper that bills some of the order: the database does that.
     const due = owed(
       rows.map(({ part_no, ordered }) => ({ part: keyOf(part_no), ordered: Number(ordered) })),
       [],
@@ -39,6 +42,7 @@ export function paperMaker({ inputs, forDelivery }: PaperOptions): (saved: Saved
       .map((row, i) => ({ ...callLine(row), ordered: due[i]!.bill }))
       .filter(({ ordered }) => ordered)
       .map((line, i) => docLineOf(line, i, inputs))
+    // What all documents of the call have in common.
     const shared = docHeadOf({ id: visit_id, visit_date, week_ending }, inputs)
     return docGroupsOf(lines, inputs).map(({ kind, product_kind, lines: own }) => {
       const id = idOf(kind, product_kind)

@@ -11,6 +11,7 @@ import { alreadyTold } from './outcome.ts'
 export async function confirmPrices(billable: Line[], { priceBy, prodBy }: PaperInputs): Promise<void> {
   const changedPrices = billable.flatMap(line => {
     const { part_no, product_id } = line
+    // The price of a unit as the sheet has shown it, and the price that the invoice will use.
     const [shown, now] = [eachOf(line), priceBy.get(keyOf(part_no))]
     // OEM parts are billed by the manufacturer, so our price for them doesn't matter.
     if (shown === null || prodBy.get(product_id ?? '')?.oem) return []

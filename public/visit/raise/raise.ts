@@ -24,6 +24,7 @@ import { otherNote, requestNote, requestsFor, withoutOthers } from './specials.t
 import { decideOnExisting } from './existing.ts'
 import { openedOutcome, outcomeOf } from './words.ts'
 
+/** Why no paper is made for a call that a workbook brought. */
 const importedWords =
   'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. ' +
   'Its counts and orders are kept as history and still feed reporting.'
@@ -40,6 +41,7 @@ function stopIfLeft(visit: Visit): void {
  * store could be billed twice.
  */
 async function read(account: Account): Promise<{ inputs: PaperInputs; why: string | null }> {
+  // `unread`: why the call's documents could not be read, or null.
   const [unread, inputs] = await Promise.all([loadPaper(), paperInputs(account, orderedLines()), loadRequests()])
   const why =
     (unread && `Could not read this call's documents: ${unread}`) ??
@@ -56,6 +58,7 @@ async function readOrSave(visit: Visit, account: Account): Promise<PaperInputs |
   let { inputs, why } = await read(account)
   stopIfLeft(visit)
   const { priceBy, prodBy } = inputs
+  // Whether a part without a price joins the shelf with the next save.
   const isJoining = orderedLines().some(
     ({ newShelf, part_no, product_id }) =>
       newShelf && !priceBy.has(keyOf(part_no)) && !prodBy.get(product_id ?? '')?.oem,
@@ -124,6 +127,7 @@ async function raiseFinished(visit: Visit, raise: Raise) {
   return answer.raised!
 }
 
+/** Asks the rep all that has to be decided, saves the call and makes its paper. */
 async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
   await stopAtHeld(visit.id)
   if (visit.source === 'import') throw refuse(importedWords)
@@ -134,6 +138,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const inputs = await readOrSave(visit, account)
   if (!inputs) return raiseOffline(forDelivery)
   if (forDelivery) await askToDeliver(inputs)
+  // `beside`: the ids of documents that stay while new ones are made. `open`: existing documents to go on with, if no new ones are made.
   const { beside, open } = await decideOnExisting(forDelivery).catch(async error => {
     // The rep has chosen to keep the existing paper: the call is saved all the same.
     if (isDeclined(error) && !page.READONLY) await persist('open', 'sheetMsg', { noReload: true })
@@ -180,6 +185,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     if (stopped) throw stopped
     return isAllLost ? allLostOutcome(lost) : raiseOffline(forDelivery, { inputs, paperOf: makeDocs })
   }
+  // Whether a finished call, which isn't saved, has anything to send.
   const hasToSend = !stopped || lost.length > 0 || requests.length > 0
   const answer = saved?.raised ?? (hasToSend ? await raiseFinished(visit, paperRequest) : null)
   const raised = answer && withoutOthers(answer, orderedLines(), forDelivery)
@@ -189,6 +195,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (isAllLost) return allLostOutcome(lost)
   // Special orders that nobody can hand over in full yet.
   const unbilled = awaited.filter(line => handedOverByOther(line, forDelivery) < line.ordered!)
+  // What the message says about the call's special orders.
   const note =
     requestNote(
       orderedLines().flatMap(

@@ -10,6 +10,7 @@ import type { Short } from '../summary/action.ts'
 import { shortLines } from '../summary/totals.ts'
 import { refuse } from './outcome.ts'
 
+/** What the rep decides about units that the van lacks. */
 type Choice = 'lost' | 'invoice'
 
 /** Asks the rep about each part that the van is short of. Answers the choices by the parts' keys (`keyOf`); null when the rep cancels. */

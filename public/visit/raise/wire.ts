@@ -13,6 +13,7 @@ import { raiseInvoices } from './raise.ts'
 /** True while paper is being made: a second press would make a second set. */
 let isRaising = false
 
+/** Makes the call's paper, and goes to the new document or says why there is none. */
 async function raisePaper(forDelivery: boolean): Promise<void> {
   // Pressing the button also leaves the box that was typed in. If that put the last line to 0, the summary is empty and has closed.
   if (isRaising || !isShowing('sum')) return

@@ -16,6 +16,7 @@ function docWords({ kind, product_kind, lines }: CallPaper): string {
   if (kind === 'oem') return `OEM slip, ${n}`
   const unpriced = lines.filter(({ unit_price }) => unit_price === null)
   const total = lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0)
+  // What kind of document it is, in words.
   const book = product_kind && product_kind !== 'product' ? `${product_kind} write-off` : rnKindWord(kind)
   return `${book}, ${n}, ${usd(Math.abs(total))}${
     unpriced.length ? ` (${unpriced.length} with no price: ${unpriced.map(({ part_no }) => part_no).join(', ')})` : ''
@@ -84,6 +85,7 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
     made || (doc.lines.length > 0 && before.some(one => one.id === id && !one.line_count))
   const [made, existing] = [all.filter(isMade), all.filter(one => !isMade(one))]
   const changed = existing.filter(({ changes }) => changes?.length)
+  // What has changed on the call's other documents.
   const others = followed?.docs.filter(({ id }) => !made.some(doc => doc.id === id))
   const updatedWords = followed ? paperNoteOf({ ...followed, docs: others! }).note : ''
   const existingWords = existing

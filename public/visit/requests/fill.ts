@@ -49,6 +49,7 @@ export function takeOffOrder(
     const lines = page.LINES.filter(line => keyOf(line.part_no) === key && line.ordered! > 0)
     for (const line of lines) line.arrivedFill = 0
     const ordered = lines.reduce((sum, line) => sum + line.ordered!, 0)
+    // How many units of the part have still to come off the order.
     let toTakeOff =
       lines.some(isSpecial) || (ordered === unitsOf(orders) && !lines.some(suggestedOrder)) ? unitsOf(orders) : 0
     // What the call owes is computed as though the turn-down were approved already.

@@ -13,16 +13,17 @@ import { isTurnDownApproved, wasTurnedDownSince } from './arrivals.ts'
 const byPart = <T extends { part_no: string }>(rows: T[]): Map<string, T> =>
   new Map([...rows].reverse().map(row => [keyOf(row.part_no), row]))
 
-/**
- * The store's special orders that this call has to know. `requests`: those that the call has requested, latest first. `asked`: the same ones, with
- * infinitely many units if they were declined.
- */
+/** The store's special orders that this call has to know. */
 interface Requests {
+  /** Those that have arrived, without those that another call's paper bills. */
   arrived: Arrival[]
+  /** Those that this call has requested, latest first. */
   requests: SpecialOrder[]
+  /** The same as `requests`, with infinitely many units if they were declined. */
   asked: Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[]
   /** When the store last turned a special order down, by the database's clock; null when that could not be read. */
   lastTurndown: string | null
+  /** Why the server did not tell the special orders; null when it did. */
   error: string | null
 }
 
@@ -51,6 +52,7 @@ export async function readRequests(account: string, visit: string | null): Promi
   const turndownTimes = all.data?.flatMap(order =>
     order.rn_special_order_turndowns.map(({ requested_at }) => requested_at),
   )
+  // What this call has requested.
   const own = (all.data ?? []).filter(({ visit_id, refused_at }) => visit && visit_id === visit && !refused_at)
   return {
     arrived: arrived.map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => ({
@@ -80,15 +82,18 @@ export function keepRequests({ arrived, requests, asked, lastTurndown, error }: 
   // Once a turn-down is approved, only a sheet that had the goods before still mentions them.
   const mentioned = arrived.filter(one => !isTurnDownApproved(one) || wasTurnedDownSince(one) || known.has(one.id))
   if (!error) return void assign(page, { ARRIVED: mentioned, REQS: byPart(requests), ASKED: asked })
+  // The special orders that the store has turned down, by their ids.
   const unwanted = new Map(mentioned.flatMap(one => (one.turndown ? [[one.id, one]] : [])))
   page.ARRIVED = [...page.ARRIVED.filter(({ id }) => !unwanted.has(id)), ...unwanted.values()]
 }
 
+/** Reads the special orders of the open store again, and takes off the order what was turned down since. */
 export async function loadRequests(): Promise<void> {
   const { ACCOUNT: account, VISIT: visit } = page
   if (!account || !visit) return
   const requests = await readRequests(account.id, visit.id)
   if (page.VISIT !== visit) return
+  // The ids of the arrived special orders that the store had not turned down, as far as the page knew.
   const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ id }) => id))
   keepRequests(requests)
   if (page.READONLY) return

@@ -12,6 +12,7 @@ export function reqLine(line: Line): Markup {
   if (!isSpecial(line) || arrivedFor(line)) return html``
   const request = page.REQS.get(keyOf(line.part_no))
   if (request) {
+    // Whether this login may change the request.
     const isMine = [request.requested_by, request.raised_by].includes(page.ME?.id ?? '') || rnIsAdmin(page.ME?.role)
     return html`Requested ${usDayAt(request.requested_at)} — ${tidy(Number(request.qty))} — ${requestStatusWords(request.status)}
       ${

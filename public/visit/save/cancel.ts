@@ -120,6 +120,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
 /** The call with this id, if the list knows it. */
 const visitWith = (id: string) => [...page.VISITS_BY.values()].flat().find(visit => visit.id === id)
 
+/** Finishes a call whose documents are all void. */
 async function completeVisit(visit: Cancelled, place: Place): Promise<void> {
   const { id } = visit
   const table = () => client.from('rn_visits')
@@ -240,6 +241,7 @@ export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Pr
   if (act) await (fromSheet ? withViewLocked('v-sheet', act) : act())
 }
 
+/** Opens a document of the call: on its own page or, if it is held on this device, in the view of held documents. */
 async function openPaper({ id, account_id }: Cancelled, doc: Doc): Promise<void> {
   if (!doc.isHeld) return goToDoc(doc.id, '', account_id)
   if (page.VISIT?.id !== id) await openAccount(account_id)

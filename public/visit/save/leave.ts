@@ -13,7 +13,9 @@ async function leaveSheet(toPick: boolean): Promise<boolean> {
   draftFlush()
   // Whether the device has kept the typed work as a draft.
   const isKept = device.isStored(`rn.draft.${page.ACCOUNT?.id}`)
+  // How many lines are counted or ordered.
   const n = page.LINES.filter(line => line.counted !== null || line.ordered !== null).length
+  // What the question says if the device has kept the draft (`kept`), and if it had no room (`full`).
   const kept = html`<b>Leave without saving</b> keeps what you typed on this device only -- it is offered back when you open
     ${page.ACCOUNT?.name} again, and nothing is on the server until you save.`
   const full = html`This device is out of storage and could not keep what you typed. If you <b>leave without saving</b>, it is gone.`
@@ -44,6 +46,7 @@ async function mayGo(toPick = false): Promise<boolean> {
   return (await leaveSheet(toPick)) && isWanted()
 }
 
+/** Goes to the Visits list, after the question about unsaved work. */
 async function toList(): Promise<void> {
   if (await mayGo(true)) backToPick()
 }

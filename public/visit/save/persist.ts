@@ -56,6 +56,7 @@ interface Options {
 /** Tells the rep how the save goes. */
 type Say = (words: string, tone?: Tone) => void
 
+/** Why a changed order can't be saved. */
 const heldPaperWords =
   "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
@@ -94,6 +95,7 @@ async function holdOnDevice(
   }
   // Whether the held count is an earlier save of this call, and not another call's.
   const isOwn = held?.payload.head.id === job.head.id
+  // The call as it was read, and what this save changes on the store's shelf.
   const [{ known }, shelf] = [job, shelfChangesOf(job)]
   if (held) takeIdsOf(job, held.payload, lines)
   else job.parRows = withoutHeldShelf(job).parRows
@@ -103,6 +105,7 @@ async function holdOnDevice(
   // the save replaces it instead.
   if (held && (isOwn || !visit.isAnew)) assign(job, withHeldSave({ ...job, known }, held.payload))
   const label = labelOf(account, job)
+  // Whether the device has kept the save.
   const kept = await (held
     ? rnOutbox.update({ ...held, payload: job, label, at: rnTrueNow(), status: 'held', attempts: 0, lastError: null })
     : rnOutbox.add('visit-save', label, job))
@@ -183,6 +186,7 @@ async function save(
     else if (tone === 'bad') tellAway(account.name, words)
   }
   say('Saving…', 'busy')
+  // When the draft was written that this save sends.
   const draftTime = draftFlush()
   // How the sheet read when it was sent (`sheetSnapshot`).
   let sentSheet = sheetSnapshot()

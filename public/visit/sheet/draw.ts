@@ -28,7 +28,9 @@ let drawings = 0
  */
 export function renderSheet({ comesIn = false } = {}): void {
   const isThrow = isThrowCall()
+  // The number of this drawing.
   const drawing = ++drawings
+  // Whether only the first rows are drawn at once.
   const isLong = comesIn && !isThrow && page.LINES.length > screenful
   $('addRow').hidden = !page.ACCOUNT || page.READONLY
   $('addLabel').textContent = isThrow ? 'Write off a part' : 'Add a product'
@@ -69,13 +71,16 @@ async function priceOthers(drawing: number): Promise<void> {
   if (drawing === drawings) totals()
 }
 
+/** The rows of the sheet that are drawn already. */
 const rowsNow = () => [...$<HTMLTableSectionElement>('sheetRows').rows]
 
+/** Adds to new rows which documents bill them, and our own keypad. */
 function wireRows(): void {
   paintPaperNotes()
   if (!page.READONLY) rnKeypad.claim($('sheetRows'))
 }
 
+/** Adds the rows of a long shelf that `renderSheet` has left out at first. */
 function addRows(rows: Markup): void {
   const host = document.createElement('template')
   draw(host, rows)
@@ -84,6 +89,7 @@ function addRows(rows: Markup): void {
   clipFarRows(rowsNow())
 }
 
+/** Repaints the row of `page.LINES[i]` in place: the rep may be typing in it. */
 export function redrawRow(i: number): void {
   const [row, line] = [rowOf(i), page.LINES[i]]
   if (!row || !line) return

@@ -22,7 +22,9 @@ export const pastHeads = (): Markup =>
       html`<th class="${columnClass(i)}" title="${visit_date}${status === 'open' && ' (still open)'}">${shortDate(visit_date)}</th>`,
   )}`
 
+/** The cells that show what each past call counted of a line's part, and below that, what it ordered. */
 export function pastCells({ part_no }: Line): Markup {
+  // What each past call counted and ordered of the part.
   const slots = page.HISTORY.get(keyOf(part_no))
   return html`${page.PAST.map((_, i) => {
     const slot = slots?.[i]
@@ -36,6 +38,7 @@ export function pastCells({ part_no }: Line): Markup {
 function pastControls(): Markup {
   const readCalls = page.PAST.length
   const shownColumns = isNarrow() && !showsAllColumns() ? Math.min(fewColumns, readCalls) : readCalls
+  // How many more calls the next press on the button adds.
   const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - readCalls)
   return html`<span>${shownColumns === readCalls ? `Showing ${readCalls} of ${page.HISTORY_TOTAL}.` : `Showing ${shownColumns} of the ${readCalls} read of ${page.HISTORY_TOTAL}.`}</span>
     ${isNarrow() && readCalls > fewColumns && html`<button type="button" class="btn sm" data-full>${showsAllColumns() ? `Just ${fewColumns} columns` : `All ${counted(readCalls, 'column')}`}</button>`}
@@ -51,6 +54,7 @@ export function drawPastControls(): void {
   draw($('historyControls'), pastControls())
 }
 
+/** Shows more past calls, or fewer, by `step`. */
 async function showMore(step: number): Promise<void> {
   const isRead = await withControlsOff($('historyControls').querySelectorAll('button'), () => showMoreHistory(step))
   if (!isRead) tell('sheetMsg', 'The earlier calls could not be read.')

@@ -28,6 +28,7 @@ export function fillOf({ par_at_visit, counted }: Line): Markup | string {
   return fill < 0 ? html`<span class="gold">over ${tidyCount(-fill)}</span>` : tidyCount(fill)
 }
 
+/** The tooltip of the box for a line's order. */
 function orderTitle(line: Line): string {
   if (lockedFor(line)) return 'This line is on paper somebody else is working against. Start a new order to add to it.'
   if (submittedFor(line))
@@ -35,6 +36,7 @@ function orderTitle(line: Line): string {
   return 'How many to order. A NEGATIVE number is product coming back — it goes on a credit memo.'
 }
 
+/** The CSS classes of the box for a line's order. */
 export const orderClass = (line: Line): string =>
   ['num', line.edited && 'edited', (line.ordered ?? 0) < 0 && 'ret'].filter(Boolean).join(' ')
 
@@ -68,5 +70,6 @@ function row(line: Line, i: number): Markup {
 export const sheetHead = (): Markup =>
   html`<tr><th>Part</th><th class="n">Stock level</th><th class="n">Count</th><th class="n">Fill</th><th class="n">Order</th>${pastHeads()}</tr>`
 
+/** The rows of `page.LINES` from one index up to another, which isn't included. */
 export const sheetRows = (from = 0, to?: number): Markup =>
   html`${page.LINES.slice(from, to).map((line, i) => row(line, from + i))}`

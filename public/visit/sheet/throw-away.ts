@@ -6,6 +6,7 @@ import { throwValueOf, VALUED_AT } from '../pricing.ts'
 import { page, type Line } from '../state.ts'
 import { availLine } from './van.ts'
 
+/** What the thrown-away units of a line were worth. */
 export function throwValueCell(line: Line): Markup {
   const price = throwValueOf(line)
   if (price === null)
@@ -27,6 +28,7 @@ export const throwHead = (): Markup =>
   html`<tr><th>Part</th><th class="n">Qty</th><th class="n">Value</th><th>Note</th></tr>`
 export const throwRows = (): Markup => html`${page.LINES.map(row)}`
 
+/** Says by which price list the goods are valued. */
 export const valuedAt = (): string =>
   VALUED_AT
     ? `Valued at the ${VALUED_AT} price, without spiff.`

@@ -48,6 +48,7 @@ function drop(i: number): void {
   )
 }
 
+/** Adds the part that was typed below the sheet, or orders more of it if the call has it already. */
 function addPartLine(): void {
   const typed = typedIn('addPart')
   if (!typed) return boxOf('addPart').focus()
@@ -60,6 +61,7 @@ function addPartLine(): void {
     )
   const typedQty = numberIn(boxOf('addQty').value)
   const qty = typedQty && Math.round(typedQty)
+  // The part's line, if the call has one already.
   const existing = page.LINES.find(line => keyOf(line.part_no) === keyOf(product.part_no))
   const refused = refusedReturn({ part_no: product.part_no, ordered: (existing?.ordered ?? 0) + (qty ?? 0) })
   if (refused) return say(refused, true)

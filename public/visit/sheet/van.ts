@@ -49,6 +49,7 @@ export const countHint = (): string =>
 
 /** Says that a special order of the part has arrived, and who brings it, with a button to turn it down. */
 function arrivalLine(line: Line): Markup | null {
+  // What has arrived of the part and can be billed by this call.
   const billable = arrivedFor(line)
   const arrival = billable ?? awayFor(line)
   if (!arrival) return null

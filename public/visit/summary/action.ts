@@ -14,6 +14,7 @@ export interface Short {
   by: number
 }
 
+/** What a button says, and its tooltip. */
 interface Label {
   words: string
   title: string
@@ -42,6 +43,7 @@ function labelOf(tooShort: Short[]): Label {
   const openDocs = page.PAPER.filter(
     doc => doc.status !== 'signed' && !doc.pulled_at && (isInked(doc) || !inOthersHands(doc)),
   )
+  // The document that a press opens.
   const next = openDocs.find(({ status }) => status === 'draft') ?? openDocs[0]
   if (next) {
     const more = openDocs.length > 1 ? ` · then ${openDocs.length - 1} more` : ''

@@ -8,11 +8,13 @@ import { distributorOf, page, type Line } from '../state.ts'
 import { renderSummary } from './draw.ts'
 import { backToSheet } from './open.ts'
 
+/** Reads the special orders again, and draws the summary. */
 async function redraw(): Promise<void> {
   await loadRequests()
   renderSummary()
 }
 
+/** Saves the call, and requests what a line orders as a special order. */
 export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<void> {
   const [visit, account] = [page.VISIT!, page.ACCOUNT!]
   if (!qty || qty <= 0) return
@@ -25,6 +27,7 @@ export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<voi
     if (!saved || saved.isHeld || page.VISIT !== visit) return
   }
   tell('sumMsg', 'Requesting…', 'busy')
+  // `dup`: the request that this call had made for the part before. `product`: the part in the catalogue, if it is there.
   const { ok, offline, dup, error, product } = await rnRaiseSpecialOrder(client, {
     distributor_id: distributorOf(account),
     account_id: account.id,
@@ -55,6 +58,7 @@ export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<voi
   )
 }
 
+/** Lets the rep change or withdraw a request. `id`: the special order's. */
 export async function editRequest(id: string): Promise<void> {
   const request = [...page.REQS.values()].find(one => one.id === id)
   if (!request) return

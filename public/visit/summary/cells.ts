@@ -64,6 +64,7 @@ export function totCell(line: Line): Markup {
 export const retLine = (line: Line): Markup =>
   html`${(line.ordered ?? 0) < 0 && html`<span class="gold">coming back — goes on the credit memo</span>`}`
 
+/** The tooltip of the box for a line's order. */
 function orderTitle(line: Line): string {
   if (page.READONLY) return ''
   if (lockedFor(line)) return 'This line is on paper somebody else is working against. Start a new order to add to it.'

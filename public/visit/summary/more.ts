@@ -16,6 +16,7 @@ export async function sayRoaFits(): Promise<void> {
   if (page.ACCOUNT === account) $('sumRoa').hidden = !/independent/i.test(data?.rn_account_types?.name ?? '')
 }
 
+/** Takes a payment on account: money that belongs to no document. */
 async function takePayment(): Promise<void> {
   const { ACCOUNT: account, ME: me } = page
   if (page.READONLY || page.VISIT?.source === 'import' || !account) return

@@ -51,6 +51,7 @@ async function untilTypingStops(since: number): Promise<void> {
   while (typedAt > since && Date.now() < typedAt + 1000) await new Promise(done => setTimeout(done, 200))
 }
 
+/** Reads what the summary is drawn from, and shows it if anything is ordered. */
 async function open(): Promise<void> {
   // `isWanted` tells later whether the rep still waits for the summary, and has asked for no other view.
   const [isWanted, wasShowing, askedAt] = [asking(), isShowing('sum'), Date.now()]

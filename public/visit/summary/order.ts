@@ -6,6 +6,7 @@ import { page, type Line } from '../state.ts'
 
 /** What a line still owes. Documents that the next save updates don't count. */
 const owedFor = (line: Line): Owed[] => owedOf(page.LINES, paperForSaves()).filter(one => one.line === line)
+/** How many units these are; below zero if more come back. */
 const unitsOf = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty, 0)
 
 /** How many units of a line the next press bills or requests. What is on paper that the rep can't change any more doesn't count. */

@@ -17,6 +17,7 @@ const sum = <T>(list: T[], of: (one: T) => number): number => list.reduce((all, 
 export const shortLines = (lines: Line[] = page.LINES): Short[] =>
   lines.map(line => ({ part_no: line.part_no, by: shortBy(line) })).filter(({ by }) => by > 0)
 
+/** For instance "3 lines", with the figure in bold. */
 const figure = (n: number, what: string): Markup => html`<b>${tidy(n)}</b> ${what}${n !== 1 && 's'}`
 
 /** For instance "A (short 2), B (short 1)". */
@@ -62,6 +63,7 @@ export function sumTotals(rounded = 0, isFresh = false): void {
     sumLines().filter(({ ordered }) => (ordered ?? 0) > 0),
     sumLines().filter(({ ordered }) => (ordered ?? 0) < 0),
   ]
+  // What the store pays for the goods that go out: `billed` with the incentives, `net` without.
   const billed = sum(sales, line => (eachOf(line) ?? 0) * line.due)
   const net = sum(sales, line => (netOf(line) ?? eachOf(line) ?? 0) * line.due)
   draw(

@@ -58,6 +58,7 @@ async function turnDownLine(line: Line): Promise<void> {
     renderSummary()
   } else redrawRows()
   const itsLines = page.LINES.filter(({ part_no }) => keyOf(part_no) === keyOf(line.part_no))
+  // How many units of the part are ordered at the moment.
   const units = () => toThousandth(itsLines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0))
   const before = units()
   takeOffOrder(arrival.all, setOrder)

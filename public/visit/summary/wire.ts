@@ -11,6 +11,7 @@ import { wireMore } from './more.ts'
 import { backToSheet, openSummary, savedWords, wireOpening } from './open.ts'
 import { wireSummaryRows } from './typed.ts'
 
+/** Saves the call from its summary. */
 async function save(): Promise<void> {
   if (!boxOf('visitDate').value) {
     backToSheet()

@@ -14,6 +14,7 @@ export const nameOf = (drop: Drop): string => `${drop.kind === 'oem' ? 'OEM slip
 /** Whether the store can sign now: the delivery is pulled, and nobody has signed yet. */
 export const isToSign = ({ status, signed, pulled_at }: Drop): boolean => status === 'ordered' && !signed && !!pulled_at
 
+/** What is to be done next. `signed`: the store has signed. The status becomes `signed` only later, when the delivery is completed. */
 function stateWords({ status, signed, pulled_at, rides_on }: Drop): string {
   if (status === 'signed') return 'Delivered and signed for.'
   if (!pulled_at && rides_on)
@@ -29,6 +30,7 @@ function factsOf(drop: Drop): Markup {
   const {
     pulled_at,
     pulled_by_name,
+    // Whether the store has signed. The status says so only once the delivery is completed.
     signed,
     received_by,
     signed_at,
@@ -52,6 +54,7 @@ function factsOf(drop: Drop): Markup {
 /** Which buttons the delivery has now, by their ids. */
 function shownButtons({
   status,
+  // Whether the store has signed. The status says so only once the delivery is completed.
   signed,
   pulled_at,
   kind,

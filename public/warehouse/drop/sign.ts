@@ -12,7 +12,10 @@ const CHANGED_WORDS = 'This order changed under you — reloading.'
 
 /** The pad and the signer's name in the dialog. */
 let signArea: SignBox
-/** The delivery that is being signed. `ink_id` stays the same until there is an answer, so that a signature that is sent again counts once. */
+/**
+ * The delivery that is being signed. `mark` stands for the state of it that the customer sees. `ink_id` stays the same until there is an answer, so
+ * that a signature that is sent again counts once.
+ */
 let signing = { id: '', mark: '', ink_id: '' }
 /** Whether an answer was lost: the delivery behind the dialog may then be signed already. */
 let mayBeSigned = false
@@ -34,6 +37,7 @@ export async function openSign(): Promise<void> {
 
 /** Saves the signature: the one drawn on the `pad`, or a note that the printed copy (`paper`) was signed. */
 async function takeInk(how: 'pad' | 'paper'): Promise<void> {
+  // The drawing, or the note that the printed copy was signed; null if something is missing.
   const drawn = signArea.ink(how)
   if (!drawn) return
   const { id, mark, ink_id } = signing

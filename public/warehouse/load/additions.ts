@@ -148,6 +148,7 @@ async function savePulledAdditions(additions: PullLine[]): Promise<void> {
   const mine = page.LINES.filter(
     ({ id, pulled_by }) => pulled_by === page.ME!.id && additions.some(line => line.id === id),
   )
+  // How many of the additions are marked as pulled now.
   const n = Math.max(
     mine.length,
     answers.reduce((sum, { data }) => sum + (data?.length ?? 0), 0),

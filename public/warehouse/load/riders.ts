@@ -165,6 +165,7 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   // The deliveries were read again, and tell how many are marked: an answer may be lost, and somebody else may have been faster.
   const stillRiding = page.RIDERS.filter(rider => toPull.some(({ id }) => id === rider.id))
   const left = stillRiding.filter(isToPull)
+  // How many of these deliveries are marked as pulled now.
   const n = page.RIDERS_UNREAD ? answers.filter(({ data }) => data?.length).length : stillRiding.length - left.length
   // A delivery that was voided or taken off the load meanwhile doesn't count any more.
   const total = page.RIDERS_UNREAD ? toPull.length : stillRiding.length

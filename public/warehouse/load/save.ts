@@ -33,6 +33,7 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
     return false
   }
   const filled = only.filter(line => typedQty(line) !== null)
+  // Whether the person has taken back what they had typed on one of `toldLines`. Then the quantity that somebody else has saved is shown.
   const acceptsOthers = filled.some(line => toldLines.has(line.id) && !isTyped(line))
   toldLines.clear()
   if (acceptsOthers) {

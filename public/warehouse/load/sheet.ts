@@ -42,6 +42,7 @@ function stateOf({ status, verified_at, pulled_at, notes }: Load): Markup {
 
 /** The line below the title: the state of the load, and whether somebody asks to discard it. */
 function headLine(load: Load): Markup {
+  // Who asks to discard the load; null if nobody does.
   const name = whoAsksDiscard(load)
   const at = name && page.DISCARD_ASKS.get(load.id)!.discard_requested_at
   const when =
@@ -138,6 +139,7 @@ export function takeFromQueue(): void {
 
 export function render(): void {
   if (!isEditable()) page.LINES.forEach(dropTyped)
+  // The totals of the parts that are on several lines, by part number.
   const sum = totalsByPart()
   const rows = (lines: PullLine[]) => html`${lines.map(line => row(line, sum.get((line.part_no ?? '').toUpperCase())))}`
   const added = page.LINES.filter(isToFetch)

@@ -70,6 +70,7 @@ async function priceBasis({ territory_id, distributor_id }: Load, lines: PullLin
     ),
   )
   if (!list.data || canon.error || prices.error) return null
+  // The prices, by the ids of the products.
   const priceOf = new Map(prices.data.map(({ product_id, price }) => [product_id, Number(price)]))
   const byPart = new Map(
     canon.data.flatMap(({ k, product_id }) =>

@@ -29,6 +29,7 @@ export const readQueue = early(() =>
 /** Reads the loads to pull: at the start, and whenever a load was signed or removed. */
 export const loadQueue = newest(
   () => readQueue(),
+  // `asks`: the requests to discard loads. `posts`: whether verifying a load also puts it on the van.
   async ([{ data, error }, asks, posts]) => {
     if (data) page.QUEUE = data
     page.UNREAD = error?.message ?? ''
@@ -50,6 +51,7 @@ export async function loadOne(id: string): Promise<boolean> {
       .maybeSingle(),
   ])
   if (load.error || ask.error) return false
+  // The load as it is on file; null if it is gone.
   const now = load.data
   page.QUEUE = now ? page.QUEUE.map(one => (one.id === id ? now : one)) : page.QUEUE.filter(one => one.id !== id)
   if (ask.data?.discard_requested_at) page.DISCARD_ASKS.set(id, ask.data)

@@ -13,7 +13,9 @@ export interface Card {
   state: string
   postal_code: string
   phone: string
+  /** The make of the cars that the store sells. */
   manufacturer: string
+  /** The group of dealers that the store belongs to. */
   group_name: string
   /** How the store pays, in the words of the card. */
   terms: string

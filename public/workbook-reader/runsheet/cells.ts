@@ -56,6 +56,7 @@ export function setUpOf(book: WorkBook): { rows: Rows; heads: number } | null {
   const below = texts.slice(7)
   const isHeads = (row: string[]) => row.slice(0, 7).some(text => partHeading.test(text))
   const headings = below.find(([, text = '']) => partHeading.test(text)) ?? below.find(isHeads) ?? []
+  /** The number of the row with the headings; 0 if none was found. */
   const heads = texts.indexOf(headings) + 1
   /** The places of the columns that have nothing above their heading. */
   const empty = [...headings.keys()].filter(i => !texts.slice(0, heads - 1).some(row => row[i]))

@@ -49,15 +49,18 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
   const columnsBefore = Array.from({ length: first - 1 }, (_, i) => i + 1)
   const headedColumn = (name: RegExp) => columnsBefore.find(column => name.test(cell(rows, heads, column)))
   const below = rows.slice(heads)
+  /** The column for which `count` answers most; `usual` if no other one beats it. */
   const columnWithMost = (usual: number, count: (column: number) => number) =>
     columnsBefore.reduce((best, each) => (count(each) > count(best) ? each : best), usual)
 
+  /** The column whose heading names the weeks; undefined if there is none. */
   const headedWeek = headedColumn(/^(week|w\s*\/\s*e)/i)
   const countWeeks = (column: number) => below.filter(row => dayOfSerial(row[column - 1])).length
   // If no heading names the weeks, the second column is tried first, where the template has them. Another column may hold even more whole dates:
   // those of the calls.
   const week = headedWeek ?? (countWeeks(2) ? 2 : columnWithMost(2, countWeeks))
 
+  /** Counts the rows that have a date in this column and the next two. */
   const countDates = (from: number) =>
     below.filter(row => {
       const cells = row.slice(from - 1, Math.min(from + 2, first - 1))
@@ -65,6 +68,7 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
       // Only likely years count: the counts beside the dates would often pass for a day and a year.
       return !!date && date >= '2015' && date < '2065'
     }).length
+  /** The first of the three columns side by side that hold the most dates. */
   const from = columnWithMost(Math.max(1, Math.min(4, first - 3)), countDates)
   /** The columns that are headed "Month", "Day" and "Year". */
   const labels = [headedColumn(/^month$/i), headedColumn(/^day$/i), headedColumn(/^year$/i)].filter(
@@ -93,13 +97,15 @@ export function layoutOf(rows: Rows, partAt: PartAt): GridLayout | null {
   return first ? { heads, columns, ...datesOf(rows, heads, first.column) } : null
 }
 
-/** A call on a runsheet. `date` is null if it can't be read, or if only the week ending (`week`) is written. */
+/** A call on a runsheet. */
 export interface GridCall {
   /** The row of the call's counts. */
   row: number
   /** The row of the call's fills, the quantities that were put onto the shelf: usually the row below the counts, and null if that row is gone. */
   fills: number | null
+  /** Null if the date can't be read, or if only the week ending is written. */
   date: string | null
+  /** The end of the payout week, as the runsheet has it; null if none can be read. */
   week: string | null
   /** What is written in place of the call's date, if it can't be read as a date. */
   unread: string
@@ -272,6 +278,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
 /** The rows with a date and with counts that were not taken for calls. Most are sums, but one may be a call with a word such as "total" beside it. */
 export function passedOver(rows: Rows, layout: GridLayout, calls: GridCall[]): { row: number; words: string }[] {
   const [places, isCounted] = [placesOf(layout.dates), countedOn(rows, layout)]
+  /** The rows that belong to calls. */
   const taken = new Set(calls.flatMap(({ row, fills }) => [row, fills]))
   return rows.flatMap((values, i) => {
     const [week, ...cells] = places.map(place => values[place])

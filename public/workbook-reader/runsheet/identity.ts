@@ -68,6 +68,7 @@ export const byAge = (one: Age, other: Age): number => one.year - other.year || 
 export function runsheetsIn({ SheetNames }: { SheetNames: string[] }): string[] {
   const wordsOf = (name: string) =>
     (norm(stemOf(name)).match(/[\p{L}\d]+/gu) ?? []).filter(word => !/^20\d\d$/.test(word))
+  /** Whether a word is "runsheet", a number or a month. */
   const isWhen = (word: string) => word === 'runsheet' || /\d/.test(word) || monthOf(word) > 0
   const found = SheetNames.filter(name => wordsOf(name).includes('runsheet') && wordsOf(name).every(isWhen))
   // If all these tabs have a number in their names, each belongs to another store of a chain, and the workbook isn't read as that of one store.

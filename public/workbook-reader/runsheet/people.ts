@@ -8,12 +8,14 @@ import { cell, type Rows, type Unread, type WorkBook } from './cells.ts'
 import { ageOf, byYear, type Age } from './identity.ts'
 import type { parseVisits } from './visits.ts'
 
-/** Somebody who earns incentives at the store. `account_number`: the account to which they are paid. */
+/** Somebody who earns incentives at the store. */
 interface SpiffPerson {
   name: string
   employee_id: string
   kind: 'advisor' | 'technician'
+  /** The person's place under the heading, counted from 0. */
   sort: number
+  /** The account to which the person is paid; empty if none is certain. */
   account_number: string
   address: string
   city: string
@@ -21,23 +23,28 @@ interface SpiffPerson {
   postal_code: string
 }
 
-/** What a tab with "spiff" in its name says. `advisors` and `technicians`: how many of each there are. */
+/** What a tab with "spiff" in its name says. */
 export interface Spiff {
   ok: true
+  /** The name of the tab. */
   sheetName: string
   people: SpiffPerson[]
   /** Notes that somebody typed among the names. */
   ignored: string[]
   /** Groups of people (`Block`) whose column of payout accounts has an unusual heading, and was found by what it holds. */
   rescued: { kind: SpiffPerson['kind']; header: string; col: number }[]
+  /** How many of the people are advisors, and how many technicians. */
   advisors: number
   technicians: number
   /** What is in the place of a payout account and can't be one, by tab and row. */
   unread: string[]
 }
 
+/** Headings over a column of names. */
 const nameHeading = /^(service\s*writer|advisor|technician|tech|name)$/i
+/** Headings over the names of technicians. */
 const technicians = /^tech/i
+/** Headings over the names of advisors. */
 const advisors = /^(service\s*writer|advisor)$/i
 
 /** A heading and the people under it, up to the next one. */
@@ -55,6 +62,7 @@ interface Block {
 function blocksOf(rows: Rows): Block[] {
   const columnIn = (row: number, heading: RegExp) =>
     (rows[row - 1] ?? []).findIndex((_, i) => heading.test(cell(rows, row, i + 1))) + 1
+  /** The numbers of the rows that have a heading over names. */
   const heads = rows.flatMap((_, i) => (columnIn(i + 1, nameHeading) ? i + 1 : []))
   return heads.map((row, i) => {
     const nameColumn = columnIn(row, nameHeading)
@@ -79,6 +87,7 @@ const looksLikeAccount = (text: string) => /^\d[\d\s-]{9,}$/.test(text) && !isNi
 function payoutsBeside(rows: Rows, { headRow, lastRow, nameColumn }: Block): number {
   if (nameColumn < 2) return 0
   const texts = rows.slice(headRow, lastRow).flatMap((_, i) => cell(rows, headRow + 1 + i, nameColumn - 1) || [])
+  /** How many of the texts look like payout accounts. */
   const accounts = texts.filter(looksLikeAccount).length
   return accounts >= 3 && accounts >= texts.length * 0.6 ? nameColumn - 1 : 0
 }
@@ -125,12 +134,15 @@ interface Payout {
 /** Reads the people from the newest "spiff" tab that lists anybody. `year` is the workbook's own, for tabs that name none. */
 export function parseSpiff(book: WorkBook, year: number): Reading {
   const inOrder = byYear(year)
+  /** The names of the "spiff" tabs, the newest first. */
   const tabs = book.SheetNames.filter(name => /spiff/i.test(name)).sort((a, b) => inOrder(b, a))
   /** The payout accounts on each tab, in the order of `tabs`. */
   const payouts: Payout[][] = tabs.map(() => [])
   const readings = tabs.map((tab, i) => peopleOn(book, tab, payouts[i]!))
+  /** What the newest tab says that lists anybody. */
   const read = readings.find(each => each.ok && each.people.length) ?? readings[0]
   if (!read?.ok) return read ?? { ok: false, why: 'no spiff tab' }
+  /** The payout accounts on all tabs of the same year as that one. */
   const payoutsOfYear = payouts.filter((_, i) => !inOrder(tabs[i]!, read.sheetName)).flat()
   for (const person of read.people) {
     const own = payoutsOfYear.filter(({ personKey }) => personKey === keyOf(person))

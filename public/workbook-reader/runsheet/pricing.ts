@@ -5,19 +5,20 @@ import type { Card } from './card.ts'
 import { cell, figuresOn, namesOn, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { Shelf } from './shelf.ts'
 
-/**
- * What the "Pricing" tab says of a part. Incentives and `additional_parts` are in dollars, `labor_time` is in hours, and `markup` is a fraction of
- * the cost.
- */
+/** What the "Pricing" tab says of a part. */
 interface PricingRow {
   part_no: string
   /** The row's number on the "Pricing" tab. */
   row: number
+  /** This incentive and the next two are in dollars. */
   advisor_incentive: number | null
   tech_incentive: number | null
   alt_incentive: number | null
+  /** In dollars. */
   additional_parts: number | null
+  /** How long the work takes, in hours. */
   labor_time: number | null
+  /** A fraction of the cost. */
   markup: number | null
 }
 
@@ -85,6 +86,7 @@ const isPart = (text: string) => /^(?=.*\d)[a-z\d][a-z\d/-]*$/i.test(text)
 export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
   const rows = rowsNamed(book, 'pricing', () => true)
   if (!rows) return { ok: false, why: 'no Pricing tab' }
+  /** The number of the row with the headings. */
   const heads = rowWith(rows, /^part\s*#/i, 0, 12)
   if (!heads) return { ok: false, why: 'no "Part #" column on the Pricing tab' }
   const columns = columnsOf(rows, heads)

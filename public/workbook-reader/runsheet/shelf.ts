@@ -8,10 +8,12 @@ export interface CardLine {
   in_revenue: boolean
   /** The stock level; 0 if the store carries the part, but doesn't stock it. */
   par: number | null
+  /** How many gallons a piece of the part holds. */
   size_gallons: number | null
   retail_price: number | null
   /** How many quarts of the part a service takes. */
   qts_per_service: number | null
+  /** The name of the service that the part is for. */
   service_label: string | null
   sort: number
   /** This figure and the next four come from the "Pricing" tab, if it has a row for the part. */
@@ -19,6 +21,7 @@ export interface CardLine {
   tech_incentive?: number | null
   alt_incentive?: number | null
   additional_parts?: number | null
+  /** How long the work takes, in hours. */
   labor_time?: number | null
   /** The part's own markup, only if it differs from the store's. */
   markup?: number

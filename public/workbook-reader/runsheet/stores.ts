@@ -67,17 +67,20 @@ function readOwnTab(sheet: WorkSheet, tab: string, chain: string): StoreBook['ov
 
 /** The workbook as one for each store, if a chain keeps it for several; else as it is. `file`: its name. */
 export function storeBooks(book: WorkBook, file: string, keyOf: KeyOf): StoreBook[] {
+  /** The answer for the workbook of a single store. */
   const unsplit = [{ wb: book, over: null }]
   if (!sheetOf(book, 'set up sheet') || runsheetsIn(book).length) return unsplit
   const shelf = parseShelf(book, keyOf)
   /** The keys of the parts that the chain's stores carry. */
   const parts = new Set((shelf.ok ? shelf.items : []).map(({ part_no }) => keyOf(part_no)))
   if (parts.size < 3) return unsplit
+  /** The names of the tabs that hold a store's calls. */
   const tabs = book.SheetNames.filter(
     name => !usualTabs.test(tabName(name)) && isGrid(book.Sheets[name]!, parts, keyOf),
   )
   if (!tabs.length) return unsplit
 
+  /** The tabs that all stores share. */
   const others = book.SheetNames.filter(name => !tabs.includes(name))
   const chain = chainName(book, file)
   return tabs.map(tab => {

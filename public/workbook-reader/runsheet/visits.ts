@@ -26,6 +26,7 @@ interface CardVisitLine {
 /** A past call, as the workbook has it. */
 export interface CardVisit {
   visit_date: string
+  /** The end of the call's payout week; null if the workbook has none. */
   week_ending: string | null
   lines: CardVisitLine[]
   /** How many pieces were put onto the shelf. */
@@ -174,8 +175,10 @@ function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
   const isCopy = areCopies(there, more)
   /** If one tab is a copy of the other: the weeks in which both have calls. */
   const weeks = isCopy ? there.map(weekOf).filter(week => more.some(call => weekOf(call) === week)) : []
+  /** Whether a call lies between the first and the last week that both tabs have. */
   const isBetween = (call: CardVisit) =>
     weeks.some(week => week <= weekOf(call)) && weeks.some(week => week >= weekOf(call))
+  /** Whether both tabs have calls in the week of this one. */
   const isKept = (call: CardVisit) => weeks.includes(weekOf(call))
   // Between the first and the last week that both tabs have, a call that only the copy has isn't added: it was corrected or taken off on the other
   // tab. But if the other tab lacks the weeks of at least half of the copy's calls there, somebody has made room for new ones, and the old calls are
@@ -218,11 +221,13 @@ const dayOn = (rows: Rows, heads: number): string =>
 
 function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
   const rows = rowsOf(book.Sheets[tab]!, () => true)
+  /** The part numbers of the shelf, by their keys. */
   const parts = new Map(shelf.map(({ part_no }) => [keyOf(part_no), part_no]))
   const layout = layoutOf(rows, (row, column) => {
     const text = cell(rows, row, column)
     return text ? parts.get(keyOf(text)) : undefined
   })
+  /** The number of the row that has the part numbers. */
   const heads = layout?.heads ?? usualHeadRow
   // A heading that can't be read is reported, because what is counted under it belongs to no part.
   const lost = (rows[heads - 1] ?? []).slice(5, 200).filter(isBroken)

@@ -20,6 +20,7 @@ export interface MatchedTab extends StoreTab {
 interface OnFile {
   accounts: Pick<Account, 'id' | 'name' | 'territory_id'>[]
   numberOf: (account: string) => Settings['account_no'] | undefined
+  /** The id of the open territory. */
   territory: string | undefined
 }
 

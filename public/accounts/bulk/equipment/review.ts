@@ -15,6 +15,7 @@ import {
   type MachineRow,
 } from './rows.ts'
 
+/** Whether an account is in the open territory, or in none. */
 const isInTerritory = ({ territory_id }: Account) => !territory_id || territory_id === page.TERR?.id
 
 /** The accounts that a tab's machines go to, each with a button that takes it off again, and a list to add another. */
@@ -154,6 +155,7 @@ async function readMachinesOnFile(rows: MachineRow[]): Promise<Map<string, Machi
 async function writeMachines(rows: MachineRow[]): Promise<string | null> {
   const { error } = await client.from('rn_account_equipment').upsert(rows, { onConflict: 'id', ignoreDuplicates: true })
   if (error) return error.message
+  // The machines that are on file after the write; a text says why they can't be read.
   const there = await readMachinesOnFile(rows)
   if (typeof there === 'string') return there
   // Rows that this login may not write can be left out without an error, so the machines on file are read again.

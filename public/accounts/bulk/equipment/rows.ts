@@ -12,6 +12,7 @@ import { matchEquipmentAccount, type MatchedTab } from './match.ts'
 export interface EquipmentReview {
   file: string
   notes: string[]
+  /** The workbook's tabs, each with its machines and the accounts that they go to. */
   rows: MatchedTab[]
   /** The ids of the machines that this page has sent. */
   sent: Set<string>
@@ -26,6 +27,7 @@ export const proposeAccounts = (tab: StoreTab): MatchedTab =>
     territory: page.TERR?.id,
   })
 
+/** The tabs that are ticked and have an account for their machines. */
 const chosenTabs = ({ rows }: EquipmentReview): MatchedTab[] =>
   rows.filter(({ use, to, elsewhere }) => use && to.length && !elsewhere)
 

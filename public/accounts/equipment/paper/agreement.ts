@@ -173,6 +173,7 @@ async function raiseAgreement(): Promise<void> {
     return focusFirstBox()
   }
   say('Raising...', 'busy')
+  // Why a machine's cost is missing, if its price could not be looked up; else null.
   const unpriced = await withDialogLocked('mAgree', () => whyUnpriced(machineRows().map(pricedBoxes), sayPrice))
   if (unpriced) return say(unpriced)
   const { machines, done } = await withDialogLocked('mAgree', async () => {
@@ -197,6 +198,7 @@ async function raiseAgreement(): Promise<void> {
   closeModal('mAgree')
   // The machines are counted in the answer, not in the form: after a second press, a colleague may have taken some off the agreement already.
   const onAgreement = equipment.EQUIP_ROWS.filter(({ agreement_id }) => agreement_id === agreementId)
+  // The machines that were typed in the form. The others were at the store before.
   const placedNow = onAgreement.filter(({ id }) => machines.some(machine => machine.id === id))
   const stockWords = done.stock.length > 0 ? ` ${placedNow.length} off the ${placeNames(done.stock)}.` : ''
   eqSay(`Agreement raised for ${counted(onAgreement.length, 'machine')}.${stockWords}`, 'ok')

@@ -11,9 +11,11 @@ export type PaperKind = 'agreement' | 'return'
 /** A loan agreement, or the receipt for machines that came back. */
 export type MachinePaper = Agreement | Receipt
 
-/** The agreement or receipt that is on the screen. */
+/** What is on the screen. */
 export const onScreen = {
+  /** The agreement or receipt that shows; null while none does. */
   AGR_SHOWING: null as MachinePaper | null,
+  /** Whether `AGR_SHOWING` is an agreement or a receipt. */
   AGR_KIND: 'agreement' as PaperKind,
 }
 

@@ -22,11 +22,13 @@ import {
 interface Signing {
   kind: PaperKind
   paper: MachinePaper
+  /** The machines as they were on the screen, with only the figures that the person signs for. */
   seen: Partial<Machine>[]
   /** When Save was first pressed. If the answer was lost and it is pressed again, the database knows the signature by this. */
   at?: string
 }
 
+/** What is being signed just now; null while the window for signatures is closed. */
 let AGR_SIGNING: Signing | null = null
 /** The pad in the dialog, with the box for the signer's name. */
 let box: SignBox

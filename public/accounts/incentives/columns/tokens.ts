@@ -114,6 +114,7 @@ export async function saveToken(column: Column, typed: number | null, valueWhenO
   if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
   const { id } = column
   const value = toCents(typed)
+  // The values that were seen or typed before, if a request for this token got no answer.
   const uncertain = uncertainValues.get(id)
   // The box still holds what the form was opened with, and somebody else has changed the value since. Their value stays.
   if (!uncertain && value === valueWhenOpened && valueWhenOpened !== requestedOrPresentValue(column)) return null

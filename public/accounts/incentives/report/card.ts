@@ -38,6 +38,7 @@ const unplacedAt = ({ unplaced }: DOMStringMap) => spiff.DMS_UNPLACED[Number(unp
 function onChoice({ target }: Event): void {
   const { dataset, value, checked, type } = target as HTMLInputElement
   const payee = looseAt(dataset)
+  // The payee, or the line, that the list asks about.
   const asked = payee ?? unplacedAt(dataset)
   if (!asked) return
   if (payee && type === 'checkbox') payee.isOnce = !checked

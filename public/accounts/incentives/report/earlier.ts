@@ -32,6 +32,7 @@ export async function earlierImport(account: string, report: Report): Promise<Ma
     .lte('period_start', period_end)
     .gte('period_end', period_start)
     .order('created_at', { ascending: false })
+  // The newest run from a report that covers some of these days.
   const [last] = data ?? []
   if (!last) return null
   return html`<b>Days of this period have already been imported here.</b>

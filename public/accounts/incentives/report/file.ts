@@ -27,6 +27,7 @@ let lastDrop = 0
 export async function takeReport(file: File): Promise<void> {
   const dropNumber = ++lastDrop
   const { FOR } = spiff
+  /** Whether this file is still the one that was dropped last, on the account that is still open. */
   const isWanted = () => dropNumber === lastDrop && spiff.FOR === FOR
   const refuse = (why: string) => showReview(html`<span class="gold">${why}</span>`)
   if (!FOR) return refuse('Open an account first.')

@@ -7,16 +7,14 @@ import type { ReportCatalogue } from './catalogue.ts'
 import { payeeKey, type Report, type SoldLine } from './read.ts'
 import { payeeName } from './warnings.ts'
 
-/**
- * Somebody whom the report pays. `code`: the payee's number in the dealer's system. `person`: who that is among the account's people; null if nobody
- * fits.
- */
+/** Somebody whom the report pays. `code`: the payee's number in the dealer's system. */
 export interface ReportPayee extends Pot {
   name: string
   code: string
   lines: ReportLine[]
-  /** What the payee has earned, as the report itself says. */
+  /** The dollars that the payee has earned, as the report itself says; null if it doesn't. */
   stated: number | null
+  /** Who the payee is among the account's people; null if nobody fits. */
   person: Employee | null
   /** Whether the person was found by a name or number that was remembered from an earlier report. */
   isRemembered: boolean
@@ -41,6 +39,7 @@ const SECTION_GROUPS: [type: string, group: CountedGroup][] = [
   ['TEC', 'technician'],
 ]
 
+/** A line of the report, with the car maker that pays for it. */
 const withBrand = ({ part_no, name, qty, rate, amount }: SoldLine, { brandOf }: ReportCatalogue): ReportLine => ({
   part_no,
   name,
@@ -71,6 +70,7 @@ function findPerson(name: string, code: string, people: Employee[]): Pick<Report
   /** Whether an earlier report has called the person by this name or number. */
   const goesBy = (given: string) => (person: Employee) =>
     !!given && (person.dms_aliases ?? []).some(alias => plainName(alias) === plainName(given))
+  // The ways to find the payee, in the order in which they are tried.
   const tries = [(person: Employee) => plainName(person.name) === plainName(name), goesBy(name), goesBy(code)]
   for (const [n, fits] of tries.entries()) {
     const [person, ...others] = people.filter(fits)

@@ -30,6 +30,7 @@ export interface SoldLine {
   part_no: string
   name: string
   qty: number
+  /** The dollars that the report pays for one, and for all of them. */
   rate: number
   amount: number
 }
@@ -45,6 +46,7 @@ export interface Report {
   file: string
   title: string
   period: string
+  /** The first and the last of these days, as 2026-03-31; null if they can't be read. */
   period_start: string | null
   period_end: string | null
   /** The store that the report names. */
@@ -75,6 +77,7 @@ export function splitPeriod(text: string): Pick<Report, 'period_start' | 'period
   return { period_start: isoOf(a!, b!, c!), period_end: isoOf(d!, e!, f) }
 }
 
+/** The first tab whose name, in small letters, passes `isIt`. */
 const findTab = (tabs: Tab[], isIt: (name: string) => boolean) =>
   tabs.find(({ name }) => isIt(name.trim().toLowerCase()))
 

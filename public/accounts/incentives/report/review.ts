@@ -19,6 +19,7 @@ export interface Review {
 
 const moneyOrDash = (amount: number) => (amount ? money(amount) : '—')
 
+/** Whether the services that were read agree with the report's own subtotal, in words. */
 function subtotalNote(check: SubtotalCheck): Markup {
   if (check.stated === null) return html`<span class="muted">no subtotal to check against</span>`
   return agreesWithSubtotal(check)
@@ -51,6 +52,7 @@ function sectionsTable(report: Report): Markup {
   </table></div>`
 }
 
+/** The total that the report itself states for a payee, and whether the payee's lines add up to it. */
 function statedWords({ stated, spiff: spiffMoney, oem }: ReportPayee): Markup | string {
   if (stated === null) return '—'
   return Math.abs(stated - spiffMoney - oem) > 0.005

@@ -42,6 +42,7 @@ export async function closeSplit(): Promise<void> {
 
 function leftToGiveNote({ payee, shares }: NonNullable<typeof spiff.SPLIT>): Markup {
   const words = POT_NAMES.flatMap(pot => {
+    // What is left of the payee's money in this pot; negative if more was given out.
     const gap = toCents(payee[pot] - [...shares.values()].reduce((sum, share) => sum + share[pot], 0))
     const name = pot === 'oem' ? 'OEM' : 'spiff'
     if (!gap) return []
@@ -90,6 +91,7 @@ export async function giveOutShares(): Promise<void> {
   const { SPLIT, DMS_LOOSE } = spiff
   if (!SPLIT || !DMS_LOOSE.includes(SPLIT.payee)) return closeSplit()
   const { payee, shares } = SPLIT
+  // The people who get a share.
   const given = spiff.PEOPLE[payee.group].filter(({ id }) => POT_NAMES.some(pot => shares.get(id)?.[pot]))
   for (const person of given) addPay(person, payee.group, { ...shares.get(person.id)!, brand: payee.brand })
   spiff.DMS_LOOSE = DMS_LOOSE.filter(one => one !== payee)

@@ -29,7 +29,9 @@ export function warningsOf({ lines, services, money: paid, dealership, unread }:
     paid,
     ({ readSum, stated }) => `read ${money(readSum)}, the file says ${money(stated)}`,
   )
+  // The usual sections that this report lacks.
   const missing = Object.keys(SECTION_NAMES).filter(type => !services.has(type))
+  // The numbers of advisors and technicians for whom the report has no name.
   const namelessCodes = new Set(
     lines.filter(({ type, who }) => type !== 'PART' && !isNamed(who)).map(({ code }) => code),
   )

@@ -40,7 +40,7 @@ type SaveAnswer = Week & { moved: boolean; elsewhere?: Line[] }
 const idsOf = (lines: { id: string }[]) => lines.map(({ id }) => id)
 const totalWords = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) => paid)))
 
-/** Lines of an earlier grid that somebody has chosen to keep. They are not asked about again. */
+/** The ids of lines of an earlier grid that somebody has chosen to keep. Nobody is asked about them again. */
 const keptOnPurpose = new Set<string>()
 
 /**
@@ -49,6 +49,7 @@ const keptOnPurpose = new Set<string>()
  * lines to take off; null when nothing is to be saved.
  */
 async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
+  // The ids of the people whom the new lines pay.
   const people = new Set(now.map(({ employee_id }) => employee_id))
   const isOfOldGrid = (line: Line) =>
     !!line.column_id && spiff.COLUMNS.every(column => column.created_at > line.created_at)
@@ -83,6 +84,7 @@ async function agreesToLeaveOut(): Promise<boolean> {
     const words = `${counted(unplaced.length, 'line')} from the report ${have} no column on this grid and no answer yet, holding ${holding}.`
     if (!(await rnConfirm(`${words}\n\nSaving now leaves ${them} out. Carry on?`, { ok: 'Continue' }))) return false
   }
+  // The report's money for the parts people that none of them has been given yet.
   const pot = unsharedPartsMoney()
   if (pot > 0) {
     const words = `${money(pot)} of the report’s parts money is not given to anybody yet.`
@@ -134,6 +136,7 @@ async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
   const paidElsewhere = textsOf(elsewhere)
   /** What was typed in a box, less what another week pays of it. */
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paidElsewhere.get(key)!))
+  // The keys of the boxes that hold unsaved text.
   const typed = unsavedKeys()
   const amountsLeft = typed.filter(key => paidElsewhere.has(key)).map(leftOf)
   // If another week pays a part of what was typed in a box, the box keeps only the rest, or 0 if nothing is left.
@@ -180,6 +183,7 @@ async function saveWeek(): Promise<boolean> {
   const account = accountWith(spiff.FOR)
   const { SHOWN_WEEK: week, LINES } = spiff
   if (!account || !week || bodyKind() === 'failed') return false
+  /** Whether the card still shows the account and week that are being saved. */
   const isOpen = () => spiff.FOR === account.id && spiff.SHOWN_WEEK === week
   const sayIfOpen = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)
 
@@ -265,6 +269,7 @@ const startSave = () =>
  * saved.
  */
 export async function saveCounts(): Promise<boolean> {
+  // Whether an earlier press is still saving.
   const isSecond = !!runningSave
   const landed = await startSave()
   if (isSecond && landed && spiff.DIRTY) await startSave()

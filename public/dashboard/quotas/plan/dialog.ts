@@ -25,18 +25,21 @@ function fillIn(plan: Partial<Plan>): void {
   openedRow = rowOf(shown)
 }
 
+/** What the dialog shows for a year that has no quotas yet. */
 function newYear(year: number): Partial<Plan> {
   // Forgets the ids of years that are saved by now: a new year that is set up later must not be written over one of them.
   for (const [sentYear, id] of sentIds) if (quotas.PLANS.some(plan => plan.id === id)) sentIds.delete(sentYear)
   return newYearDefaults(year, quotas.PLANS, quotas.TERMS, quotas.YEAR_START)
 }
 
+/** The id under which a new fiscal year is saved. */
 function idOf(year: number): string {
   const id = sentIds.get(year) ?? crypto.randomUUID()
   sentIds.set(year, id)
   return id
 }
 
+/** Opens the dialog for a new `year`; without one, for the year that the page shows. */
 async function openPlan(year?: number): Promise<void> {
   // A new year starts with the distributor's terms. If they could not be read, they are read again now.
   if (year && quotas.TERMS_ERR !== null) await readTerms()
@@ -89,6 +92,7 @@ async function save(): Promise<void> {
     return tell('planMsg', 'One of the figures is not a number.')
   const read = readPlan(readForm('plan', fields))
   if ('why' in read) return tell('planMsg', read.why)
+  /** `moved`: the new end of the first week, if the typed day was not one on which weeks end. */
   const { row, moved } = read
   tell('planMsg', '')
   /** The later years that begin in another week after this save. */

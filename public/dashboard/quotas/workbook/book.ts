@@ -17,6 +17,7 @@ import type { Kind } from '../figure.ts'
 
 /** A week in the workbook. A figure that can't be read is undefined, and the stored figure stays. */
 export interface BookWeek extends Partial<Record<Kind, number | null>> {
+  /** The day in the workbook's row. It may be another one than the day on which weeks end here. */
   date: string
 }
 

@@ -84,6 +84,7 @@ export function reviewHtml(file: string, found: Review): Markup {
   const [sales, oem] = (['sales', 'oem_sales'] as const).map(kind =>
     weeks.filter(week => (week[kind] ?? null) !== null),
   ) as [BookWeek[], BookWeek[]]
+  /** How many weeks of the workbook have a figure. */
   const filled = found.write.length + found.kept.length
   const goal = (amount: number | null) => (amount === null ? '—' : usd(amount))
   const split = book.split && `, split ${book.split.map(share => percentOf(share, 1)).join(' / ')}%`

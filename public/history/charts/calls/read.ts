@@ -5,11 +5,13 @@ import { rnCompleted } from '../../../session/index.ts'
 import { onSheets } from '../../rows.ts'
 import type { Dealer } from '../../state.ts'
 
+/** A call on a dealer, and what the dealer bought on it. */
 export interface Call {
   date: string
   /** What the dealer bought on the call. `total` includes the incentives that are billed with the goods and paid back to its people. */
   cost: number
   total: number
+  /** How many units the dealer bought; null if nobody wrote that down. */
   units: number | null
   /** Only for a call that is known from one of this system's own documents. */
   document?: { no: string | null; isTest: boolean }
@@ -40,6 +42,7 @@ async function readSheets({ key }: Dealer, year: number) {
 
 /** Reads a store's completed documents of one year. `after`: the day of its last call on the old runsheets; only later documents count. */
 async function readDocuments(account: string, year: number, after: string | undefined, withTest: boolean) {
+  /** `notPurchases`: documents for machines and gifts, read only to leave them out. */
   const [documents, notPurchases] = await Promise.all([
     rnFetchAll(() => {
       const some = client
@@ -53,7 +56,6 @@ async function readDocuments(account: string, year: number, after: string | unde
         .lte('doc_date', `${year}-12-31`)
       return after ? some.gt('doc_date', after) : some
     }),
-    // Documents for machines and gifts are read only to leave them out: they are no purchases.
     rnFetchAll(() =>
       client.from('rn_invoices').select('id').eq('account_id', account).in('product_kind', ['equipment', 'promo']),
     ),

@@ -6,6 +6,7 @@ import { isStorePage, page, type Correction, type SalesRow } from '../../state.t
 
 export const dollars = (n: unknown): string => `$${(Number(n) || 0).toFixed(2)}`
 
+/** The corrected price of these sales; undefined if nobody has corrected it. */
 export const correctionOf = (row: SalesRow): Correction | undefined => page.CORRECTIONS?.get(correctionKey(row))
 
 const mayCorrect = (): boolean => !isStorePage() && rnCanWork(page.ME?.role)
@@ -18,6 +19,7 @@ export function priceWords(): Markup | null {
     : html` <span class="gold">The corrected prices could not be read, so you can't correct any now.</span>`
 }
 
+/** The price of one service: a button that opens the boxes to correct it or, for those who may not, only text. */
 export function priceCell(row: SalesRow): Markup {
   if (!row.price || row.price <= 0)
     return html`<span class="muted" title="The extraction holds no unit count for this year, so its price is not known">—</span>`

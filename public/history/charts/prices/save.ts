@@ -3,6 +3,7 @@ import { client, confirmChange, deleteRefusal, refusal } from '../../../page/ind
 import type { Correction } from '../../state.ts'
 
 const CHANGED_WORDS = 'somebody else has just corrected this price. Press again to go ahead.'
+/** The table of corrected prices, for a request. */
 const corrections = () => client.from('rn_history_price_adjust')
 
 /** There is one correction for each dealer, product and year. */

@@ -26,11 +26,13 @@ interface Strip {
   card: string
   /** The id of the person who opened the strip: somebody else may sign in on the same page. */
   by: string | undefined
+  /** Whether somebody has typed in the boxes. */
   isTyped: boolean
 }
 
 let openedStrip: Strip | null = null
 
+/** What stands beside each box, and the steps in which its figure goes up and down. */
 const labels: Record<Box, [words: string, step: number]> = {
   cost: ['Cost', 0.01],
   markup: ['Markup %', 0.1],
@@ -43,6 +45,7 @@ const labels: Record<Box, [words: string, step: number]> = {
 const figureOf = (value: number | null | undefined): number | null =>
   value === null || value === undefined ? null : Number(value)
 
+/** What the boxes hold when the strip opens. */
 function figuresOf({ price, unit_cost: cost }: SalesRow, seen: Correction | undefined): Figures {
   const markup = figureOf(seen?.markup)
   return {
@@ -55,6 +58,7 @@ function figuresOf({ price, unit_cost: cost }: SalesRow, seen: Correction | unde
   }
 }
 
+/** `columns`: over how many columns of the table the strip goes. */
 function stripOf(row: SalesRow, seen: Correction | undefined, columns: number): Markup {
   const figures = figuresOf(row, seen)
   const box = (name: Box) =>
@@ -85,6 +89,7 @@ function stripOf(row: SalesRow, seen: Correction | undefined, columns: number): 
   </tr>`
 }
 
+/** All controls of the open strip. */
 const inputs = (): HTMLFormControlsCollection => $<HTMLFormElement>('priceStrip').elements
 const boxNamed = (name: string) => inputs().namedItem(name) as HTMLInputElement
 const typedFigures = () => Object.fromEntries(boxes.map(name => [name, numberIn(boxNamed(name).value)])) as Figures
@@ -140,6 +145,7 @@ function cancel(): void {
   price?.focus()
 }
 
+/** Fills the boxes that follow from the one in which somebody has `typed`, given by its name. */
 function recalculate(typed: string): void {
   openedStrip!.isTyped = true
   const followUps = typed === 'note' ? {} : otherFigures(typed as Box, typedFigures())
@@ -185,6 +191,7 @@ async function findSent(strip: Strip): Promise<void> {
   if (now && Date.parse(now.adjusted_at) === Date.parse(strip.sent!)) strip.seen = now
 }
 
+/** Deletes the correction, so that the price of the old runsheet counts again. */
 const clear = () => write('Could not clear', () => clearCorrection(openedStrip!.seen!))
 
 /** Saves or deletes a correction, and reads all prices again, so that every figure follows them. `failure`: how the message about an error begins. */

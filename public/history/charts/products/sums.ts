@@ -4,6 +4,7 @@ import type { Report } from '../../report.ts'
 import { isLine } from '../../rows.ts'
 import { chosen, page, type SalesRow } from '../../state.ts'
 
+/** What sold of one product, or of a product line. */
 export interface ProductSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd' | 'data'> {
   /** The product's part number or, for a product line, the numbers of all its parts. */
   code: string
@@ -11,6 +12,7 @@ export interface ProductSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd' | 'data
   rows: SalesRow[]
 }
 
+/** The report's year, and how many of its months are compared with the year before. */
 type ReportMonths = Pick<Report, 'year' | 'upto'>
 
 /**

@@ -11,8 +11,10 @@ import { priceCell } from '../prices/cell.ts'
 import { guide } from '../words.ts'
 import { productSums, type ProductSum } from './sums.ts'
 
+/** At most so many products are listed, except for a single dealer. */
 const maxShown = 25
 
+/** The report's year, and how many of its months are compared with the year before. */
 type ReportMonths = Pick<Report, 'year' | 'upto'>
 
 /** The words " through Aug" if only the months up to August are compared; no words for a whole year, or if nothing can be compared. */

@@ -20,22 +20,25 @@ export interface PoolRow {
   note: string
 }
 
-/**
- * The last order of a part, as the database answers it. `raw`: the part number as it was written. `when`: the day. `mine`: this van brings the goods,
- * and no driver. `n` and `total`: how many such orders the part had, and how many units.
- */
+/** The last order of a part, as the database answers it. */
 interface EarlierOrder {
+  /** The part number as it was written. */
   raw: string
   qty: number | null
+  /** The day of the order. */
   when: string
   account_id: string
+  /** Whether this van brings the goods, and no driver. */
   mine: boolean
+  /** How many orders of the part there were that this van brings, and no driver. */
   n: number
+  /** How many units of the part these orders (`n`) had together. */
   total: number | null
 }
 
-/** What was ordered before, and what the calls ahead have on their shelves. Null until they were read. */
+/** The parts that were ordered before; null until they were read. */
 let PREV: PoolRow[] | null = null
+/** The parts on the shelves of the stores that are called on through the day `through`; null until they were read. */
 let COMING: { through: string; rows: PoolRow[] } | null = null
 
 /** For instance “Fri, 10/2”. */
@@ -59,6 +62,7 @@ export async function loadPrevious(): Promise<void> {
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
   // The last order of each part, by its key. One that this van brings counts before any that a driver brings.
   const chosen = new Map<string, EarlierOrder>()
+  // The orders that this van brings, by the parts' keys: how many there were (`n`), and how many units they had together (`total`).
   const ordersOfPart = new Map<string, { n: number; total: number }>()
   for (const row of data as unknown as EarlierOrder[]) {
     const key = keyOf(row.raw)
@@ -79,11 +83,13 @@ export async function loadPrevious(): Promise<void> {
   tell('lpMsg', '')
 }
 
-/** A store that has a part on its shelf, with the day of its next call. `par`: the stock level there. `isDelivery`: a driver brings its orders. */
+/** A store that has a part on its shelf: its name, and the day of its next call. */
 interface StoreShelf {
   store: string
   day: string
+  /** The stock level of the part there; null if none is set. */
   par: number | null
+  /** Whether a driver brings the store its orders. */
   isDelivery: boolean
 }
 
