@@ -225,6 +225,7 @@ function figureWords(): string {
   return `${what ?? ''}${how}`
 }
 
+/** Fills the box for what an hour of a technician costs the store; blank while the default applies. */
 function drawLaborCost(): void {
   const own = ownLaborCost()
   const box = $<HTMLInputElement>('laborCost')

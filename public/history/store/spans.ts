@@ -32,6 +32,7 @@ export interface SpanRow {
   labor_time: number | null
   /** What a customer pays for one service, with parts and labor. */
   total_service: number | null
+  /** How much of the cost with incentives is meant for the store's people. */
   incentive_per_service: number | null
   /** Whether this login may not know the cost, nor anything that would tell it. */
   is_withheld?: boolean | null

@@ -5,6 +5,7 @@ import { rnAddDays, rnDayAfter, rnIsRealDate, rnSnapWeekEnd } from './dates.ts'
 /** A territory's check-in sheet. `submitted_at`: when it was turned in; null since it was reopened. */
 interface SubmittedSheet {
   territory_id: string
+  /** The last day of the sheet, which may cover several weeks. */
   week_ending: string
   submitted_at: string | null
   /** The id of the person who turned the sheet in. */
