@@ -66,7 +66,9 @@ test('a clock that has begun in 1970, and is right again once the signal has gon
   await readyInTheDark(in1970)
   await setClock(0)
   await makeInvoice()
-  expect(await words('#heldDocs .paper')).toMatch(new RegExp(`/${new Date().getFullYear()}\\b`))
+  // The device's year: where this test runs, the next one may have begun.
+  const year = new Date().toLocaleDateString('en-US', { timeZone: 'America/Denver', year: 'numeric' })
+  expect(await words('#heldDocs .paper')).toMatch(new RegExp(`/${year}\\b`))
   await signHere()
   await site.line.mend()
   await settles(heldHere).toBe(0)
