@@ -397,7 +397,7 @@ describe('a tracking workbook', () => {
     const book = readBook(bookOf([heading, line(45_968, 10), line(45_975, 20), line(45_982, 30), line(45_990, 0)]))!
     const stored = [row('2025-11-07', 9), row('2025-11-14', 20, 'import')]
     const told = review(book, [plan({ fiscal_year: 2025, first_week_ending: '2024-11-08' }), plan()], stored)
-    expect(told).toMatchObject({ year: 2025, plan: { fiscal_year: 2026 }, same: 1, offDays: ['2025-11-29'] })
+    expect(told).toMatchObject({ year: 2025, plan: { fiscal_year: 2026 }, unchanged: 1, offDays: ['2025-11-29'] })
     expect([told.write, told.kept].map(weeks => weeks.map(({ date }) => date))).toEqual([
       ['2025-11-14', '2025-11-21'],
       ['2025-11-07'],
