@@ -46,7 +46,7 @@ let SIGNING: Signing | null = null
 let box: SignBox
 
 const CHANGED_WORDS = 'This document changed under you — reloading.'
-const SIGNED = 'Signed. Submit commits it.'
+const SIGNED_WORDS = 'Signed. Submit commits it.'
 
 /** The documents that are signed for: those that are ticked in the window. */
 const coveredPapers = () => signDocsChosen().map(({ paper }) => paper)
@@ -159,32 +159,32 @@ async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<voi
   )
   // The rep has gone back from the question before Submit, and is in the window again.
   if (!answer) return
-  const { data: signed, error, status } = answer
-  if (!signed) {
+  const { data: result, error, status } = answer
+  if (!result) {
     const { unansweredPos } = signing
     if (!status)
       for (const { paper, po } of chosen) unansweredPos.set(paper.id, [...(unansweredPos.get(paper.id) ?? []), po])
     if (unansweredPos.size) lockChosen()
     return box.refuse(refusalWords(error!, chosen), status)
   }
-  if (signed.stops) return tell('signMsg', notEnoughWords(signed))
+  if (result.stops) return tell('signMsg', notEnoughWords(result))
   closeSign()
   const { id } = signing.paper.doc
-  if (signed.moved.includes(id)) {
-    await showPaper(signed.paper)
-    if (signed.paper) return say(CHANGED_WORDS)
+  if (result.moved.includes(id)) {
+    await showPaper(result.paper)
+    if (result.paper) return say(CHANGED_WORDS)
     return sayGone(signing.paper.doc, 'signed')
   }
-  const remarks = remarksOn(signed)
+  const remarks = remarksOn(result)
   if (submits)
     return finishSubmit(
-      signed,
+      result,
       chosen.map(({ paper }) => paper.id),
       remarks,
     )
-  await showPaper(signed.paper)
+  await showPaper(result.paper)
   /** What became of adding the signer to the store's people, in words. */
-  const added = signed.signer === '' ? `${received_by} is now on this account's parts people.` : signed.signer
+  const added = result.signer === '' ? `${received_by} is now on this account's parts people.` : result.signer
   say(
     html`${how === 'pad' ? 'Signed.' : 'Recorded — signed on the printed copy.'} Submit commits it.${added && ` ${added}`}${
       remarks && html` <span class="gold">${remarks}</span>`
@@ -212,7 +212,7 @@ async function checkIfSigned(signing: Signing): Promise<void> {
   const now = page.PAPER
   if (now && now === before) return addEventListener('rn-data-again', () => void checkIfSigned(signing), { once: true })
   if (now?.doc.id !== id || now.doc.ink_id !== signing.ink_id) return
-  say(now.doc.status === 'signed' ? 'Submitted and signed.' : SIGNED, 'ok')
+  say(now.doc.status === 'signed' ? 'Submitted and signed.' : SIGNED_WORDS, 'ok')
 }
 
 export function wireSign(): void {

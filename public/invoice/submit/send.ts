@@ -41,10 +41,10 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
   // one.
   const handed = signature.ink ? { delivered_at: null, delivered_by: null } : doc
   /** The id under which the handover is kept until there is an answer: that of the signature, or else of the document. */
-  const ink = signature.ink?.ink_id ?? doc.ink_id ?? doc.id
+  const handoverId = signature.ink?.ink_id ?? doc.ink_id ?? doc.id
   for (;;) {
     const sent = toSend.map(one => one.sent)
-    const answer = await handOver(ink, handed, page.ME!.id!, handover =>
+    const answer = await handOver(handoverId, handed, page.ME!.id!, handover =>
       rnSign(client, { ...signature, docs: sent, submit: { ...handover, short: agreedShort } }),
     )
     if (!answer.data?.short) return answer

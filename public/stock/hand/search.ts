@@ -10,11 +10,11 @@ const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^a-z0-9]
 export function handMatches(query: string): OnHand[] | null {
   const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return null
-  const number = lettersAndDigits(query)
+  const typedNumber = lettersAndDigits(query)
   return page.HAND.filter(({ part_no }) => {
     if (
-      number &&
-      [part_no, billOf(part_no), canonOf(part_no)].some(spelling => lettersAndDigits(spelling).includes(number))
+      typedNumber &&
+      [part_no, billOf(part_no), canonOf(part_no)].some(spelling => lettersAndDigits(spelling).includes(typedNumber))
     )
       return true
     const about = `${nameOf(part_no)} ${containsOf(part_no)}`.toLowerCase()

@@ -53,13 +53,13 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
  * would fail.
  */
 async function whyTicketClosed(load: Load): Promise<string | null> {
-  // `isReceived`: whether the ticket is just being received.
-  const [all, isReceived] = [page.LROWS, isReceiving()]
+  // `isBeingReceived`: whether the ticket is just being received.
+  const [all, isBeingReceived] = [page.LROWS, isReceiving()]
   const { data, error } = await client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle()
   // The save goes on without this answer: if the ticket is closed, the writes that follow are refused.
   if (error) return null
   if (data) return data.status === 'draft' ? null : 'this load is already on your van'
-  if (isReceived) return 'this load no longer exists'
+  if (isBeingReceived) return 'this load no longer exists'
   Object.assign(load, { isSaved: false, isFilled: false, linesShown: new Set() })
   for (const line of all) line.stored = null
   return 'this ticket was discarded — save again to make a new one'
@@ -75,12 +75,12 @@ const storedOf = (line: LoadLine, sort: number): Stored => ({
 /** A line as `saveRows` takes it, with only the columns that belong to the ticket: what the warehouse has noted on a line stays. */
 function rowOf({ id: stock_doc_id, mode, isFilled }: Load, line: LoadLine, { asked, received, sort }: Stored) {
   const { id, part_no, stored } = line
-  const isReceived = mode === 'receive'
+  const isBeingReceived = mode === 'receive'
   return {
     key: { id },
     now: {
       qty_requested: asked,
-      ...(isReceived && { qty_received: received }),
+      ...(isBeingReceived && { qty_received: received }),
       ...(sort !== stored?.sort && { sort }),
     },
     known: stored && { qty_requested: stored.asked, qty_received: stored.received },

@@ -124,7 +124,7 @@ export async function suggestLoad(): Promise<void> {
   tell('loadMsg', 'Working it out…', 'busy')
   const { from, through, days } = daysAhead()
   await waitBriefly(planAhead(page.TERR!.id))
-  const [carried, { data, error }] = await Promise.all([
+  const [carriedOrders, { data, error }] = await Promise.all([
     readCarriedOrders(),
     client.rpc('rn_suggest_load', {
       p_territory: page.TERR!.id,
@@ -138,9 +138,9 @@ export async function suggestLoad(): Promise<void> {
   button.disabled = false
   if (page.LOAD !== load || load?.mode !== 'build') return
   if (error) return tell('loadMsg', `Could not suggest: ${error.message}`)
-  const result = withSuggested(data as unknown as Suggested[], carried)
+  const result = withSuggested(data as unknown as Suggested[], carriedOrders)
   page.LROWS = result.all
   boxOf('lq').value = ''
   renderLoad()
-  tell('loadMsg', outcome(result, carried, through, hasOtherTickets(load.id)), 'ok')
+  tell('loadMsg', outcome(result, carriedOrders, through, hasOtherTickets(load.id)), 'ok')
 }

@@ -141,12 +141,12 @@ export async function openHeldDocs(words = ''): Promise<void> {
   if (!job) return toSheet()
   HELD_JOB = job
   isDiscarded = false
-  const [dist, waiting] = await Promise.all([
+  const [letterhead, waitingMoney] = await Promise.all([
     HELD_DIST?.isUnread === false ? HELD_DIST : distReads().catch(() => ({ isUnread: true })),
     rnWaitingMoney(client, job.payload.account_id),
   ])
-  HELD_DIST = dist
-  WAITING = waiting.data ?? []
+  HELD_DIST = letterhead
+  WAITING = waitingMoney.data ?? []
   draw(
     $('crumbHeld'),
     html`<a href="app.html">Home</a> › <a href="#" class="toSheet">${page.ACCOUNT!.name}</a> › Held on this device`,

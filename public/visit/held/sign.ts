@@ -33,7 +33,7 @@ export async function openHeldSign(i: number): Promise<void> {
   if (!doc) return
   if (!isThrowCall() && !(await maySignUnpriced([{ ...doc.head, lines: doc.lines }], ` ${LATER}`, ' on this device')))
     return
-  const waiting = await waitingFor(doc)
+  const waitingMoney = await waitingFor(doc)
   HS_DOC = i
   signPad.begin(null, page.ACCOUNT!.id)
   $('hsWho').textContent = `${heldLabel(doc.head)} — ${page.ACCOUNT!.name}. Sign in the white box.`
@@ -44,7 +44,7 @@ export async function openHeldSign(i: number): Promise<void> {
   // In dollars, rounded to the cent.
   const total = toCents(heldTotal(doc))
   // `brought`: money that was taken before and pays for this document. `due`: what is left to pay; a credit if it is below 0.
-  const { brought, due } = payFromWaiting(total, waiting)
+  const { brought, due } = payFromWaiting(total, waitingMoney)
   boxOf('hsAmount').value = due > 0 || !brought.length ? due.toFixed(2) : ''
   $('hsBefore').textContent = brought.length
     ? `The document totals ${money(total)}.${takenBeforeWords(brought, due < 0 ? [['this invoice', -due]] : [])}`

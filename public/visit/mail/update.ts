@@ -23,7 +23,7 @@ async function emailUpdate(): Promise<void> {
   const people = contacts.data ?? []
   const withEmail = people.filter(({ email }) => email?.includes('@'))
   const withoutEmail = people.filter(person => person.name && !withEmail.includes(person))
-  const last = lastCounted()
+  const lastDate = lastCounted()
   // What replaces the fields in the distributor's words, such as {store}.
   const values = {
     store: account.name,
@@ -31,7 +31,7 @@ async function emailUpdate(): Promise<void> {
     rep: page.ME?.name ?? '',
     distributor: distributor.data?.name ?? 'your KX distributor',
     date: usDay(rnToday()),
-    last_visit: last ? usDay(last) : 'the start of your KX program',
+    last_visit: lastDate ? usDay(lastDate) : 'the start of your KX program',
     dashboard: window.RN_DASHBOARD_URL ?? `${location.origin}/`,
   }
   rnMailDialog({

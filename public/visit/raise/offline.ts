@@ -29,10 +29,10 @@ export async function stopAtHeld(visit: string | null): Promise<void> {
 
 /** The call's held count. Refuses where the call has paper on the server, or may have some that this device doesn't know. */
 function heldCount(visit: string | null): HeldVisit {
-  const count = heldVisitJob(visit)
-  if (!count)
+  const heldSave = heldVisitJob(visit)
+  if (!heldSave)
     throw refuse('The count is not held on this device, so there is nothing to invoice from yet. Save it first.')
-  if (page.PAPER_LIVE_EMPTY || page.BORN_HERE || count.payload.born) return count
+  if (page.PAPER_LIVE_EMPTY || page.BORN_HERE || heldSave.payload.born) return heldSave
   if (page.PAPER.length)
     throw refuse(
       `No signal. What was already raised on this call can only be signed or changed with signal: ${page.PAPER.map(docNamed).join(', ')}. ` +

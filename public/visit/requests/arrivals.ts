@@ -96,20 +96,20 @@ export function specialsOf(
   const coming = new Map([...page.ASKED, ...arrived].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
   const isAway = (one: Arrival) => isBilled(one, toUpdate) && !isAtHand(one, forDelivery)
   // Answers a function that tells how many of these units are of a part. It takes the part's key.
-  const unitsOf = (all: { part_no: string; qty: number }[]) => {
+  const counterOf = (all: { part_no: string; qty: number }[]) => {
     const parts = grouped(all, ({ part_no }) => keyOf(part_no))
     return (key: string) => sumQty(parts.get(key))
   }
   // Goods that the store is about to turn down are used last: a rep who orders the part all the same gets them if there is nothing else.
   const isLast = (one: Arrival) => !!one.turndown && !isBilled(one, toUpdate)
-  const here = unitsOf(billable.filter(one => !isAway(one) && !isLast(one)))
-  const last = unitsOf(billable.filter(isLast))
-  const away = unitsOf(billable.filter(isAway))
-  const asked = unitsOf([...coming.values()])
+  const countHere = counterOf(billable.filter(one => !isAway(one) && !isLast(one)))
+  const countLast = counterOf(billable.filter(isLast))
+  const countAway = counterOf(billable.filter(isAway))
+  const countAsked = counterOf([...coming.values()])
   return new Map(
     lines.filter(ordersSpecial).map(({ part_no }) => {
       const key = keyOf(part_no)
-      return [key, { here: here(key), away: away(key), asked: asked(key), last: last(key) }]
+      return [key, { here: countHere(key), away: countAway(key), asked: countAsked(key), last: countLast(key) }]
     }),
   )
 }

@@ -32,7 +32,7 @@ const NEVER = '1970-01-01T00:00:00Z'
 
 /** Reads a store's special orders for one of its calls. `visit`: the call's id; null for a new one. */
 export async function readRequests(account: string, visit: string | null): Promise<Requests> {
-  const orders = client
+  const query = client
     .from('rn_special_orders')
     .select(
       `id, part_no, description, qty, status, requested_at, requested_by, raised_by, needed_by, note, account_name, visit_id, fulfilled_at,
@@ -43,17 +43,17 @@ export async function readRequests(account: string, visit: string | null): Promi
     .in('rn_special_order_turndowns.status', ['requested', 'approved'])
     .order('fulfilled_at')
     .order('id')
-  const all = await (visit ? orders.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : orders.eq('status', 'fulfilled'))
+  const answer = await (visit ? query.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : query.eq('status', 'fulfilled'))
   // Arrived goods that another call's paper bills are left out.
-  const arrived = (all.data ?? []).filter(
+  const arrived = (answer.data ?? []).filter(
     ({ status, refused_at, rn_invoices: doc, rn_special_order_turndowns: turndowns }) =>
       status === 'fulfilled' && (!refused_at || turndowns.length) && (!doc || doc.visit_id === visit),
   )
-  const turndownTimes = all.data?.flatMap(order =>
+  const turndownTimes = answer.data?.flatMap(order =>
     order.rn_special_order_turndowns.map(({ requested_at }) => requested_at),
   )
   // What this call has requested.
-  const own = (all.data ?? []).filter(({ visit_id, refused_at }) => visit && visit_id === visit && !refused_at)
+  const own = (answer.data ?? []).filter(({ visit_id, refused_at }) => visit && visit_id === visit && !refused_at)
   return {
     arrived: arrived.map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => ({
       ...order,
@@ -67,7 +67,7 @@ export async function readRequests(account: string, visit: string | null): Promi
       qty: ['declined', 'revoked'].includes(status) ? Infinity : qty,
     })),
     lastTurndown: turndownTimes ? (turndownTimes.sort().at(-1) ?? NEVER) : null,
-    error: isLive(all) ? null : (all.error?.message ?? 'No signal.'),
+    error: isLive(answer) ? null : (answer.error?.message ?? 'No signal.'),
   }
 }
 
@@ -91,11 +91,11 @@ export function keepRequests({ arrived, requests, asked, lastTurndown, error }: 
 export async function loadRequests(): Promise<void> {
   const { ACCOUNT: account, VISIT: visit } = page
   if (!account || !visit) return
-  const requests = await readRequests(account.id, visit.id)
+  const specialOrders = await readRequests(account.id, visit.id)
   if (page.VISIT !== visit) return
   // The ids of the arrived special orders that the store had not turned down, as far as the page knew.
   const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ id }) => id))
-  keepRequests(requests)
+  keepRequests(specialOrders)
   if (page.READONLY) return
   // Goods that come off the order here are no change by the rep. So if nothing was unsaved before, the sheet still counts as saved.
   const isSaved = !sheetChanged()

@@ -36,14 +36,14 @@ export function pastCells({ part_no }: Line): Markup {
 
 /** Says how many past calls show, with buttons for more and fewer. */
 function pastControls(): Markup {
-  const readCalls = page.PAST.length
-  const shownColumns = isNarrow() && !showsAllColumns() ? Math.min(fewColumns, readCalls) : readCalls
+  const readCount = page.PAST.length
+  const shownColumns = isNarrow() && !showsAllColumns() ? Math.min(fewColumns, readCount) : readCount
   // How many more calls the next press on the button adds.
-  const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - readCalls)
-  return html`<span>${shownColumns === readCalls ? `Showing ${readCalls} of ${page.HISTORY_TOTAL}.` : `Showing ${shownColumns} of the ${readCalls} read of ${page.HISTORY_TOTAL}.`}</span>
-    ${isNarrow() && readCalls > fewColumns && html`<button type="button" class="btn sm" data-full>${showsAllColumns() ? `Just ${fewColumns} columns` : `All ${counted(readCalls, 'column')}`}</button>`}
+  const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - readCount)
+  return html`<span>${shownColumns === readCount ? `Showing ${readCount} of ${page.HISTORY_TOTAL}.` : `Showing ${shownColumns} of the ${readCount} read of ${page.HISTORY_TOTAL}.`}</span>
+    ${isNarrow() && readCount > fewColumns && html`<button type="button" class="btn sm" data-full>${showsAllColumns() ? `Just ${fewColumns} columns` : `All ${counted(readCount, 'column')}`}</button>`}
     ${more > 0 && html`<button type="button" class="btn sm" data-more="${HISTORY_STEP}">+ ${more} more</button>`}
-    ${readCalls > HISTORY_STEP && html`<button type="button" class="btn sm" data-more="${-HISTORY_STEP}">fewer</button>`}`
+    ${readCount > HISTORY_STEP && html`<button type="button" class="btn sm" data-more="${-HISTORY_STEP}">fewer</button>`}`
 }
 
 export function drawPastControls(): void {
