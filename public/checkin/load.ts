@@ -76,7 +76,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   if (RN_SHEETS_ERROR) return null
   const PER = periodOf(week, territory)
   const readingSaved = readSaved(territory, week, PER)
-  const sheet = readSheet(client, PER, territory, week)
+  const readingSheet = readSheet(client, PER, territory, week)
   const facts = await readTerritoryFacts(territory)
   const accounts = await facts.accounts
   // If the stores can't be read, those read before are used: they hardly ever change.
@@ -84,7 +84,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   const [van, saved, DATA, waiting] = await Promise.all([
     facts.van,
     readingSaved,
-    sheet,
+    readingSheet,
     forIds([...ACCTS.keys()], some =>
       rnFetchAll(() => client.from('rn_waiting_money').select('*').in('account_id', some)),
     ),

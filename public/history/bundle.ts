@@ -18,11 +18,11 @@ function parsed<Part>(copy: Copy | undefined): Part | null {
   }
 }
 
-/** Reads a part of the history: `vm` is what dealers bought, `rv` what they sold. `known`: whether the distributor has a history at all. */
+/** Reads a part of the history: `vm` is what dealers bought, `rv` what they sold. `hasHistory`: whether the distributor has a history at all. */
 export async function readPart<Part>(
   part: 'vm' | 'rv',
   user: string,
-): Promise<{ data: Part | null; error: { message: string } | null; known: boolean }> {
+): Promise<{ data: Part | null; error: { message: string } | null; hasHistory: boolean }> {
   const key = `${part}|${user}`
   const ask = () => Promise.resolve(client.rpc('rn_history_bundle', { p_part: part }, { get: true }))
   const askingVersion = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
@@ -31,9 +31,9 @@ export async function readPart<Part>(
   const begun = copy ? null : ask()
   const { data, error: versionError } = await askingVersion
   const version = versionError ? null : data
-  const known = !!version
+  const hasHistory = !!version
   const current = copy && version && copy.ver === version ? parsed<Part>(copy) : null
-  if (current) return { data: current, error: null, known }
+  if (current) return { data: current, error: null, hasHistory }
 
   const answer = await (begun ?? ask())
   const whole = answer.data as Part | null
@@ -41,8 +41,8 @@ export async function readPart<Part>(
     // Writing the device's copy takes longer than drawing the page, so it waits until the page is drawn. If the history has changed since its version
     // was read, the copy counts as old, and the next visit reads all of it again.
     if (version) setTimeout(() => void storeCopy(key, { ver: version, json: JSON.stringify(whole), at: Date.now() }))
-    return { data: whole, error: null, known }
+    return { data: whole, error: null, hasHistory }
   }
   const older = parsed<Part>(copy)
-  return { data: older, error: older ? null : answer.error, known }
+  return { data: older, error: older ? null : answer.error, hasHistory }
 }

@@ -165,7 +165,7 @@ export async function loadHistory(
 ): Promise<{ error: string | null; hasHistory: boolean }> {
   const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
   const sold = withSales ? readSales(user) : null
-  const [{ data, error, known }, live, { data: TERRS }, REACHES, EVERYWHERE] = await Promise.all([
+  const [{ data, error, hasHistory }, live, { data: TERRS }, REACHES, EVERYWHERE] = await Promise.all([
     readPart<Buyer[]>('vm', user),
     readLive(false),
     territories.order('name'),
@@ -179,5 +179,5 @@ export async function loadHistory(
   if (!takeLive(live, false)) loadLive.later(false)
   if ((withSales || !page.YEARS.length) && !takeSalesAnswer(await (sold ?? readSales(user))))
     return { error: page.SOLD.error, hasHistory: false }
-  return { error: null, hasHistory: known }
+  return { error: null, hasHistory }
 }

@@ -2,7 +2,7 @@
 import { forIds, rnFetchAll, type Client, type ReadResult } from '../data/index.ts'
 import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
-import type { Account, Cash, EarlierCopy, Payout } from './state.ts'
+import type { Account, CashClaim, EarlierCopy, Payout } from './state.ts'
 
 /** The payouts of all stores that the login may see, with these stores. */
 export async function readEveryPayout(
@@ -51,10 +51,10 @@ export async function readCash(
   client: Client,
   week: string,
   p_territory?: string,
-): Promise<ReadResult & { data: Cash[] }> {
+): Promise<ReadResult & { data: CashClaim[] }> {
   const [p_from, p_to] = filedWithin({ list: [week] })
   const { data, error, statusText } = await client.rpc('rn_sheet_cash', { p_from, p_to, p_territory }, { get: true })
-  return { data: (data ?? []) as unknown as Cash[], error, statusText }
+  return { data: (data ?? []) as unknown as CashClaim[], error, statusText }
 }
 
 /** The week's runs: what each store has entered for it. */

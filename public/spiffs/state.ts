@@ -36,7 +36,7 @@ export type Payout = Pick<
 > & { rn_account_employees: Payee | null; rn_spiff_runs: Pick<Run, 'week_ending'> }
 
 /** Cash that reps have paid out at stores, by the color of the tokens that it was for, and by the territory whose rep claims it back. */
-export type Cash = Pick<Row<'rn_spiff_lines'>, 'territory_id' | 'colour' | 'qty' | 'paid'>
+export type CashClaim = Pick<Row<'rn_spiff_lines'>, 'territory_id' | 'colour' | 'qty' | 'paid'>
 
 /** What one store entered for one week. */
 export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 'week_ending' | 'updated_at'>
@@ -96,7 +96,7 @@ export const page = {
   /** What the stores paid their people in this week. */
   LINES: [] as Payout[],
   /** The cash that reps claim back with this week's check-in. */
-  CASH: [] as Cash[],
+  CASH: [] as CashClaim[],
   /** The week's runs, which are what each store has entered for it. */
   RUNS: [] as Run[],
   /** Who has copied this week's payouts for the bank, and what has changed since. */

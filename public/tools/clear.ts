@@ -88,9 +88,9 @@ async function papersOf(kind: Kind, call?: string): Promise<Paper[] | null> {
 }
 
 function alsoDeletedWords(kind: Kind, papers: Paper[]): Markup | false {
-  const signed = signedOf(papers)
+  const signedCount = signedOf(papers)
   if (kind === 'documents')
-    return html`<p>${counted(papers.length, 'document')}${signed > 0 && html`, <b>${signed} of them signed for</b>`}. Their stock movements go with
+    return html`<p>${counted(papers.length, 'document')}${signedCount > 0 && html`, <b>${signedCount} of them signed for</b>`}. Their stock movements go with
     them, so the van count returns to what it was before these sales.</p>`
   return (
     papers.length > 0 &&
@@ -133,16 +133,16 @@ export async function askDelete(id: string): Promise<void> {
   const call = page.VISITS?.find(visit => visit.id === id)
   const papers = call && (await papersOf('visits', id))
   if (!papers) return
-  const signed = signedOf(papers)
+  const signedCount = signedOf(papers)
   const documents = counted(papers.length, 'document')
   askAndDelete(
     `Delete the visit of ${call.visit_date}?`,
     html`<p><b>${page.ACCTS?.find(account => account.id === call.account_id)?.name ?? '—'}</b> — ${counted(call.lines, 'line')}${
       papers.length > 0 &&
-      html`, and the <b>${documents}</b> it raised${signed > 0 && ` (${signed} signed for)`}. Their stock movements go too, so the van count
+      html`, and the <b>${documents}</b> it raised${signedCount > 0 && ` (${signedCount} signed for)`}. Their stock movements go too, so the van count
       returns to what it was`
     }. This cannot be undone.</p>`,
-    signed > 0,
+    signedCount > 0,
     async () => (await changedSince(call)) ?? removeCalls(papers, 'id', [id]),
     `deleted the visit of ${call.visit_date}${papers.length > 0 ? ` and its ${documents}` : ''}`,
   )

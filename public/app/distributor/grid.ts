@@ -41,18 +41,18 @@ function writeFigures(): void {
   sayUnread()
   // How many stores there are, without retired ones.
   const accounts = notRetired([...page.ACCT_BY.values()].flat()).length
-  const seesNoTerritory = hasNoTerritories()
+  const isWithoutTerritories = hasNoTerritories()
   const badgeWords = gridWords({
     territories: page.TERRS.length,
     reached: page.TERRS.filter(({ id }) => mayReadStores(id)).length,
-    accounts: areStoresUnread() || seesNoTerritory ? null : accounts,
+    accounts: areStoresUnread() || isWithoutTerritories ? null : accounts,
     people: page.PROFS.length,
     waiting: page.WAITING,
-    rollup: seesNoTerritory ? null : page.ROLLUP,
+    rollup: isWithoutTerritories ? null : page.ROLLUP,
     twice: page.TWICE.length,
     // Everybody can read which check-ins are turned in, so those of other people's territories are left out here.
     week:
-      seesNoTerritory || !page.WEEK
+      isWithoutTerritories || !page.WEEK
         ? null
         : { ...page.WEEK, turnedIn: page.WEEK.turnedIn.filter(mayReadStores).length },
   })

@@ -18,7 +18,7 @@ export interface Visit {
   visit_date: string
 }
 /** A document of an open call (`visit_id`). */
-interface SentPaper {
+interface OpenCallPaper {
   visit_id: string | null
   status: string
   delivered_at: string | null
@@ -52,9 +52,9 @@ export interface Today {
 }
 
 /** The ids of calls that only wait for their delivery. They are open until the store signs for it, but the rep has nothing left to do. */
-export function callsAwaitingDelivery(papers: SentPaper[]): Set<string> {
+export function callsAwaitingDelivery(papers: OpenCallPaper[]): Set<string> {
   // The ids of the calls that have such a document.
-  const visitsOf = (wanted: (paper: SentPaper) => boolean) =>
+  const visitsOf = (wanted: (paper: OpenCallPaper) => boolean) =>
     new Set(papers.filter(wanted).flatMap(({ visit_id }) => visit_id ?? []))
   // Calls with a document that nobody has signed, and calls with one that was sent to the warehouse.
   const unsigned = visitsOf(({ status }) => status === 'draft' || status === 'issued')

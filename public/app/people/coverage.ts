@@ -69,7 +69,7 @@ async function writeTicks(person: Person): Promise<string | null> {
 
 async function save(person: Person): Promise<void> {
   const changedTicks = ticks().filter(isChanged)
-  const add = changedTicks.filter(box => box.checked)
+  const toAdd = changedTicks.filter(box => box.checked)
   const toRemove = changedTicks.filter(box => !box.checked)
   tell('u_covmsg', 'Saving…', 'busy')
   await withDialogOff('mUser', async () => {
@@ -78,7 +78,7 @@ async function save(person: Person): Promise<void> {
     drawCoverage(person)
     // The territories were read again: a tick that still differs from them was not saved. If none does, only the answer was lost.
     if (problem !== null && (page.FAILED.has('coverage') || ticks().some(isChanged))) return tell('u_covmsg', problem)
-    const changes = [add.length && `+${add.length}`, toRemove.length && `−${toRemove.length}`].filter(Boolean)
+    const changes = [toAdd.length && `+${toAdd.length}`, toRemove.length && `−${toRemove.length}`].filter(Boolean)
     tell('u_covmsg', changes.length ? `${changes.join(' ')} saved.` : 'No change.', 'ok')
   })
 }

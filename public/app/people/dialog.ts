@@ -133,16 +133,16 @@ async function showOverseen(person: Person): Promise<void> {
 
 /** Takes a store out of a group, then shows the groups again. `button` stands beside the choice of the store. */
 async function takeStoreOut(button: HTMLElement): Promise<void> {
-  const said = await takeOut(button)
-  if (!said) return
+  const message = await takeOut(button)
+  if (!message) return
   if (!page.LOGIN) {
     await readJoined()
-    return tell('u_msg', said)
+    return tell('u_msg', message)
   }
   for (const old of $('u_who').querySelectorAll('div, .msg')) old.remove()
   await showOverseen(page.LOGIN)
   // The outcome is shown below the groups, because the dialog's message line may still show a new password.
-  $('u_who').append(element(said))
+  $('u_who').append(element(message))
 }
 
 /** What is missing or wrong on the form for a new login, or null. `kind`: what the login belongs to, as `scopeKind` answers it. */

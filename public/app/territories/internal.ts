@@ -47,13 +47,13 @@ async function create(territory: Territory, kind: string, name: string): Promise
   return problem && `created, but NOT flagged: ${problem}`
 }
 
-/** Creates throw-away accounts. `made`: the names of the new accounts. `refused`: a line for each account that was not created, or not marked. */
+/** Creates throw-away accounts. `made`: the names of the new accounts. `failures`: a line for each account that was not created, or not marked. */
 export async function createInternalAccounts(
   territory: Territory,
   kinds: string[],
-): Promise<{ made: string[]; refused: string[] }> {
+): Promise<{ made: string[]; failures: string[] }> {
   const made: string[] = []
-  const refused: string[] = []
+  const failures: string[] = []
   // All accounts that this login can read, on any territory: their names are taken.
   const accounts = await rnFetchAll(() => client.from('accounts').select('id, name'))
   for (const kind of kinds) {
@@ -63,7 +63,7 @@ export async function createInternalAccounts(
       accounts.error?.message ??
       (isTaken ? 'an account of that name already exists' : await create(territory, kind, name))
     if (problem === null) made.push(name)
-    else refused.push(`${name} — ${problem}`)
+    else failures.push(`${name} — ${problem}`)
   }
-  return { made, refused }
+  return { made, failures }
 }

@@ -32,10 +32,10 @@ async function makeTerritory(name: string): Promise<{ error: string } | { error:
     .from('rn_stock_locations')
     .upsert(place, { onConflict: 'territory_id', ignoreDuplicates: true })
   if (van.error) console.warn(`Territory ${name} has no stock location:`, van.error.message)
-  const { made, refused } = await createInternalAccounts(data[0], Object.keys(RN_INTERNAL))
+  const { made, failures } = await createInternalAccounts(data[0], Object.keys(RN_INTERNAL))
   const notes = [
     made.length && ` Its throw-away accounts were created: ${made.join(', ')}.`,
-    refused.length && ` Not created: ${refused.join('; ')}.`,
+    failures.length && ` Not created: ${failures.join('; ')}.`,
   ]
   return { error: null, note: notes.filter(Boolean).join('') }
 }

@@ -122,7 +122,7 @@ export async function sayExpensesLeft(): Promise<void> {
   for (const [from, people] of grouped(movedAway.splice(0), one => one.from)) {
     const place = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
     const ids = people.map(({ id }) => id)
-    const { data, error } = await client.rpc('rn_left_by', { p_territory: from, p_gone: ids }, { get: true })
+    const { data: stillOwed, error } = await client.rpc('rn_left_by', { p_territory: from, p_gone: ids }, { get: true })
     if (error) {
       await rnSay(
         `Look at the check-in of ${place}`,
@@ -130,7 +130,7 @@ export async function sayExpensesLeft(): Promise<void> {
       )
       continue
     }
-    const { weeks, cash, shut, is_run } = data as unknown as StillOwed
+    const { weeks, cash, shut, is_run } = stillOwed as unknown as StillOwed
     const owedWords = [
       ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),
       ...(cash ? [`${money(cash)} that was paid out in tokens`] : []),

@@ -42,15 +42,15 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
 
 /** Renames, creates and removes throw-away accounts, one after the other. Answers what came of it. */
 async function tidy(missing: MissingAccount[], { rename, drop }: StaleAccounts): Promise<Markup> {
-  // The names of the accounts, by what was done to them. `refused`: a line for each that was left as it was.
+  // The names of the accounts, by what was done to them. `failures`: a line for each that was left as it was.
   const done = { created: [] as string[], 'renamed to': [] as string[], removed: [] as string[] }
-  const refused: string[] = []
+  const failures: string[] = []
   // Renaming comes first: an account may still have the name that another territory's new account will get.
   for (const { account, name } of rename) {
     // oxlint-disable-next-line fieldhand/one-way -- names an account after its territory
     const problem = refusal(await client.from('accounts').update({ name }).eq('id', account.id).select('id'))
     if (problem === null) done['renamed to'].push(name)
-    else refused.push(`${account.name} — not renamed: ${problem}`)
+    else failures.push(`${account.name} — not renamed: ${problem}`)
   }
   for (const [territory, accounts] of grouped(missing, one => one.territory)) {
     const outcome = await createInternalAccounts(
@@ -58,15 +58,15 @@ async function tidy(missing: MissingAccount[], { rename, drop }: StaleAccounts):
       accounts.map(({ kind }) => kind),
     )
     done.created.push(...outcome.made)
-    refused.push(...outcome.refused)
+    failures.push(...outcome.failures)
   }
   for (const account of drop) {
     const why = await removeEmpty(account)
     if (why === null) done.removed.push(account.name)
-    else refused.push(why)
+    else failures.push(why)
   }
   const parts = Object.entries(done).flatMap(([what, names]) => (names.length ? `${what} ${names.join(', ')}` : []))
-  const left = refused.length > 0 && html` <span class="gold"><b>Not done:</b> ${refused.join('; ')}</span>`
+  const left = failures.length > 0 && html` <span class="gold"><b>Not done:</b> ${failures.join('; ')}</span>`
   return html`Throw-away accounts: ${parts.join('; ') || 'nothing changed'}.${left}`
 }
 

@@ -26,11 +26,11 @@ export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call:
     ({ account_id }) => account_id,
   )
   return open.flatMap(call => {
-    const later = (callsOf.get(call.account_id) ?? [])
+    const laterDays = (callsOf.get(call.account_id) ?? [])
       .map(({ planned_on }) => planned_on)
       .filter(day => day > call.planned_on)
     /** The day of the store's next planned call after this one. */
-    const next = later.sort()[0]
+    const next = laterDays.sort()[0]
     const visit = visitsOf
       .get(call.account_id)
       ?.find(({ id, visit_date }) => !used.has(id) && visit_date >= call.planned_on && (!next || visit_date < next))

@@ -21,8 +21,8 @@ const anchorSeries = (account: string, day: string) =>
     .select()
 
 /** Gives a first day to each series that has a frequency, but no day to run from: the day of the store's first planned call. */
-async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>): Promise<void> {
-  for (const seed of seedsOf({ accounts, settings, calls: plan })) {
+async function adoptAnchors({ accounts, settings, calls }: Plan<Settings>): Promise<void> {
+  for (const seed of seedsOf({ accounts, settings, calls })) {
     const { account_id, planned_on } = seed
     const { data } = await anchorSeries(account_id, planned_on)
     if (!data?.length) continue

@@ -127,24 +127,24 @@ function drawCover(): void {
   $('coverWeek').textContent = usDate(WEEK)
   $('everySheet').textContent = [name, `Route ${TERR?.name}`, `Week ending ${usDate(WEEK)}`].filter(Boolean).join(' · ')
   $('coverAdp').textContent = money(adpOf(DATA))
-  const cash = ringsDue(DATA.spiff)
-  const rest = page.CARRIED.some(({ rings }) => rings) ? ', without what earlier weeks claim' : ''
+  const cashToClaim = ringsDue(DATA.spiff)
+  const exclusionWords = page.CARRIED.some(({ rings }) => rings) ? ', without what earlier weeks claim' : ''
   // Without its first letter, which is a capital only where a sentence begins with it.
-  const seededWords = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}${rest}).`
+  const seededWords = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cashToClaim)}${exclusionWords}).`
   $('f_exp_rings').title = `S${seededWords} Blank claims nothing.`
   // Once an amount is saved in the box "Rings", it doesn't follow the cash payouts any more.
   const savedRings = page.SHEET?.exp_rings ?? null
-  const differs = savedRings !== null && Number(savedRings) !== cash
+  const differs = savedRings !== null && Number(savedRings) !== cashToClaim
   // The cash payouts of weeks that had been turned in before.
   const lateCash = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
   // Whether a later sheet has claimed this week's expenses.
   const isClaimed = !!page.SHEET?.claim_week
-  $('ringsNote').hidden = isClaimed || (!cash && !differs)
+  $('ringsNote').hidden = isClaimed || (!cashToClaim && !differs)
   draw(
     $('ringsNote'),
     html`${
       differs
-        ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts now come to ${money(cash)}, but Rings was saved as ${money(savedRings)}.</span>`
+        ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts now come to ${money(cashToClaim)}, but Rings was saved as ${money(savedRings)}.</span>`
         : html`Rings is s${seededWords} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`
     }${lateCash !== 0 && ` ${money(lateCash)} of that was counted after its own week had been turned in.`}`,
   )

@@ -71,7 +71,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const PER = rnPeriodFor(week)
   // The week endings whose sheets decide what the period covers.
   const near = weeksAround(PER)
-  const [internal, sheets, slips, everybody] = await Promise.all([
+  const [internal, sheets, slipCounts, allTerritories] = await Promise.all([
     rnInternalRead(client),
     rnFetchAll(() =>
       client
@@ -87,7 +87,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     await rnLoadPeriods(client, distributor_id)
     return readOrg(week)
   }
-  const { accounts, unread } = everybody
+  const { accounts, unread } = allTerritories
   if (!unread.includes('accounts')) lastAccounts = accounts
   const names: Names = {
     ACCTS: new Map(lastAccounts?.map(({ id, name }) => [id, name])),
@@ -95,20 +95,20 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
       internal.error
         ? [...page.INTERNAL]
         : internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!]),
-      everybody,
+      allTerritories,
     ),
   }
   const answers: [Unread, ReadResult][] = [
     ['internal', internal],
     ['sheets', sheets],
-    ['oemEver', slips],
+    ['oemEver', slipCounts],
   ]
   const ofWeek = sheets.data.filter(({ week_ending }) => week_ending === week)
-  const entries = lastAccounts && entriesOf(everybody, lastAccounts, ofWeek, slips.data, names)
+  const entries = lastAccounts && entriesOf(allTerritories, lastAccounts, ofWeek, slipCounts.data, names)
   return {
     PER,
     ORGALL: joinSlices(
-      everybody,
+      allTerritories,
       (entries ?? []).map(({ d }) => d),
     ),
     ...names,

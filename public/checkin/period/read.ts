@@ -65,13 +65,13 @@ function countedIn(period: CheckinPeriod, found: Found) {
   const [allInv, visits] = [inWeeks(period, found.allInv), inWeeks(period, found.visits)]
   const done = allInv.filter(rnCompleted)
   // The ids of the completed documents.
-  const isDone = new Set(idsOf(done))
+  const doneIds = new Set(idsOf(done))
   return {
     ...found,
     allInv,
     visits,
     done,
-    lines: inWeeks(period, found.lines).filter(({ invoice_id }) => isDone.has(invoice_id)),
+    lines: inWeeks(period, found.lines).filter(({ invoice_id }) => doneIds.has(invoice_id)),
     spiff: inWeeks(period, found.spiff),
     pays: withNumbers(inWeeks(period, found.pays), allInv),
     lost: inWeeks(period, found.lost),

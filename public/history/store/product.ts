@@ -33,14 +33,14 @@ function tiles(line: Line | undefined): Markup {
   const ownCost = ownLaborCost()
   const markup = line?.markup_in_force ?? null
   const markupWords = markup === null ? 'its cost is not known here' : `${(markup * 100).toFixed(0)}% over cost`
-  const retail = line?.retail_price === null ? markupWords : 'set by you'
+  const retailWords = line?.retail_price === null ? markupWords : 'set by you'
   return html`${[
     tile(
       'Cost to you',
       price(line?.cost_with_incentives),
       `per service, spiff of $${twoDecimals(line?.incentive_per_service)} included`,
     ),
-    tile('Retail', price(line?.retail_parts), line ? retail : ''),
+    tile('Retail', price(line?.retail_parts), line ? retailWords : ''),
     tile(
       'Labor',
       price(line?.labor_charge),
@@ -64,7 +64,7 @@ interface Row extends Days {
 }
 
 function table(head: string, rows: Row[], spans: Span[]): Markup {
-  const cost = laborCost()
+  const costPerHour = laborCost()
   const names = ['Services', 'Parts rev', 'Parts gross', 'Labor rev', 'Labor gross', 'Total rev', 'Total gross']
   return html`<table data-nosort>
     <thead>
@@ -75,7 +75,7 @@ function table(head: string, rows: Row[], spans: Span[]): Markup {
     </thead>
     <tbody>
       ${rows.map(({ name, shares, ...days }) => {
-        const sums = tally(shares, cost)
+        const sums = tally(shares, costPerHour)
         const reading = penetration(days, store.COUNTS, spans)
         const money = [sums.partsRevenue, sums.partsGross, sums.laborRevenue, sums.laborGross, sums.revenue, sums.gross]
         return html`<tr>

@@ -119,7 +119,7 @@ interface Product {
 
 /** The rows of the report, one for each product: the highest comes first, by the figure that is shown. */
 function productsOf(columns: Column[]): Product[] {
-  const cost = laborCost()
+  const costPerHour = laborCost()
   /** What sold of each part, column by column. */
   const shares = new Map<string, Share[][]>()
   for (const [i, column] of columns.entries()) {
@@ -133,8 +133,8 @@ function productsOf(columns: Column[]): Product[] {
     .map(([part, own]) => ({
       part,
       name: own.flat()[0]!.span.name,
-      sums: own.map(some => (some.length ? tally(some, cost) : undefined)),
-      total: tally(own.flat(), cost),
+      sums: own.map(some => (some.length ? tally(some, costPerHour) : undefined)),
+      total: tally(own.flat(), costPerHour),
     }))
     .filter(({ total }) => total.sold > 0)
     .sort((a, b) => (b.total[store.figure] ?? 0) - (a.total[store.figure] ?? 0))
@@ -157,13 +157,13 @@ function productRow({ part, name, sums, total }: Product): Markup {
 
 /** The rows below the products: the total, the repair orders and the penetration. `readings`: the penetration for each column. */
 function closingRows(columns: Column[], readings: Penetration[], spans: Span[]): Markup {
-  const cost = laborCost()
+  const costPerHour = laborCost()
   const wholeSpan = { from: columns[0]!.from, to: columns.findLast(({ isAhead }) => !isAhead)?.to ?? '' }
   /** The penetration over all columns. */
   const overall = penetration(wholeSpan, store.COUNTS, spans)
   const total = tally(
     columns.flatMap(({ shares }) => shares),
-    cost,
+    costPerHour,
   )
   const row = (
     id: string,
@@ -181,7 +181,7 @@ function closingRows(columns: Column[], readings: Penetration[], spans: Span[]):
   // The row's id names its columns: as long as they are the same, `drawRows` keeps the boxes.
   const ranges = columns.map(({ from, to }) => `${from} ${to}`).join()
   return html`${[
-    row('total', 'Total', ({ shares }) => sumCell(tally(shares, cost)), sumCell(total)),
+    row('total', 'Total', ({ shares }) => sumCell(tally(shares, costPerHour)), sumCell(total)),
     row(
       `orders ${ranges}`,
       html`CPROs<small>customer-pay ROs — type each period's</small>`,

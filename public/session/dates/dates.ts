@@ -61,14 +61,14 @@ export async function rnLoadWeekEnd(
   distributorId: string | null | undefined,
 ): Promise<number> {
   if (!client || !distributorId) return storeWeekEnd(null)
-  const before = timesSet
+  const timesSetBefore = timesSet
   try {
     const { data, error } = await client
       .from('rn_distributor_settings')
       .select('week_ends_on')
       .eq('distributor_id', distributorId)
       .maybeSingle()
-    return before === timesSet ? storeWeekEnd(data?.week_ends_on, error?.message) : RN_WEEK_END
+    return timesSetBefore === timesSet ? storeWeekEnd(data?.week_ends_on, error?.message) : RN_WEEK_END
   } catch (cause) {
     return storeWeekEnd(null, String(cause))
   }

@@ -62,21 +62,21 @@ const unitWords: Record<Unit, [word: RegExp, worth: number][]> = {
  * can't have, stays as it is, and can't be read.
  */
 export function withoutUnit(cell: Cell | undefined, unit: Unit): Cell | undefined {
-  const [, minus, money, figure, word = ''] =
+  const [, minus, dollarSign, figure, word = ''] =
     /^([+-]?)(\$?)\s*(-?[\d.,\s]*\d)\.?\s*([%/\p{L}][\p{L}\s./]*)?$/u.exec(
       typeof cell === 'string' ? cell.trim() : '',
     ) ?? []
   const unitWord = word.toLowerCase().replace(/[\s.]/g, '')
   /** How much the written unit is in the unit of the column; undefined if the column can't have it. */
   const worth = word ? unitWords[unit].find(([one]) => one.test(unitWord))?.[1] : 1
-  if (!figure || !worth || (money && unit !== 'money' && unit !== 'wage')) return cell
+  if (!figure || !worth || (dollarSign && unit !== 'money' && unit !== 'wage')) return cell
   /** The figure if its commas or blanks separate thousands, otherwise false. */
   const inThousands = /^-?[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(figure) && figure.replace(/[,\s]/g, '')
   /** The figure if a comma is its decimal point, otherwise false. */
   const withComma =
     /^-?(\d*|[1-9]\d{0,2}([.\s]\d{3})+)(,\d+)?$/.test(figure) && figure.replace(/[.\s]/g, '').replace(',', '.')
   // After a dollar sign, 1,234 can only mean thousands: nobody writes dollars with three decimals.
-  const isClear = !inThousands || !withComma || inThousands === withComma || money
+  const isClear = !inThousands || !withComma || inThousands === withComma || dollarSign
   const meant = isPlainNumber(figure) ? figure : isClear && (inThousands || withComma)
   const value = meant ? Number(minus + meant) : NaN
   return Number.isNaN(value) ? cell : Number((value * worth).toPrecision(12))

@@ -2,7 +2,7 @@
 // territory and of all territories are made in the same way.
 import { isPayoutAccount, rnPot, rnSnapWeekEnd, sum, toCents, usDate } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
-import type { Cash, Payout } from '../state.ts'
+import type { CashClaim, Payout } from '../state.ts'
 
 /** A row of the list for the bank: what one person gets, in dollars, by one method and for one type of incentive. */
 export interface PayRow {
@@ -38,7 +38,7 @@ export function accountOf(person: Payout['rn_account_employees']): string {
 }
 
 /** What was paid out, in dollars. */
-export const sumPaid = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
+export const sumPaid = (lines: Pick<CashClaim, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
 /**
  * Marks two kinds of payouts. Those that were added after the week was turned in are missing in earlier copies of this list. Those that were moved

@@ -1,7 +1,7 @@
 // Divides a week's payouts of the whole distributor by territory: each store counts for the territory that it belongs to now.
 import type { Territory } from '../../session/index.ts'
 import { payRowsFrom, sumPaid, type PayRow } from '../bank/rows.ts'
-import type { Account, Cash, Payout } from '../state.ts'
+import type { Account, CashClaim, Payout } from '../state.ts'
 
 /** What the stores of one territory pay out in a week. */
 export interface TerritoryPayouts {
@@ -18,7 +18,7 @@ export interface TerritoryPayouts {
 /** The payouts of each territory. Those of stores that are on none of them come last. */
 export function entriesOf(
   lines: Payout[],
-  cashLines: Cash[],
+  cashLines: CashClaim[],
   territories: Territory[],
   accounts: Account[],
   nameOf: (account: string) => string,

@@ -1,7 +1,7 @@
 // Adds up the tokens for which reps have paid cash, in the pairs of colors that the manufacturer's form has.
 import { sum } from '../../session/index.ts'
 import { sumPaid } from '../bank/rows.ts'
-import type { Cash } from '../state.ts'
+import type { CashClaim } from '../state.ts'
 
 /** The pairs, by their words on the form. */
 const pairColours = { 'Blk/Plat': ['black', 'platinum'], 'Org/Grn': ['orange', 'green'] }
@@ -13,7 +13,7 @@ export interface Pair {
   value: number
 }
 
-export const pairsOf = (lines: Cash[]): Pair[] =>
+export const pairsOf = (lines: CashClaim[]): Pair[] =>
   Object.entries(pairColours)
     .map(([label, colours]) => {
       const own = lines.filter(({ colour }) => colours.includes(colour ?? ''))

@@ -28,7 +28,7 @@ const loadCalls = newest(
   (_: string, dealer: Dealer, year: number, withTest: boolean) => readCalls(dealer, year, withTest),
   ({ data, error }, key, dealer, year) => {
     if (!error) callsRead.set(key, data)
-    if (key === keyNow()) drawCalls(error ? html`The calls could not be read: ${error}` : callsOf(data, dealer, year))
+    if (key === keyNow()) drawCalls(error ? html`The calls could not be read: ${error}` : callsHtml(data, dealer, year))
     return !error
   },
 )
@@ -46,7 +46,7 @@ function lacksCalls(calls: Call[], { key }: Dealer, year: number): boolean {
   return sum(own.flatMap(({ visits }) => visits)) > calls.filter(({ document }) => document).length
 }
 
-function callsOf(calls: Call[], dealer: Dealer, year: number): Markup {
+function callsHtml(calls: Call[], dealer: Dealer, year: number): Markup {
   const { isFar, sheetsTo = 0 } = dealer
   /** Says that documents are missing in the list, because this login can't open them. */
   const hidden =
@@ -63,7 +63,7 @@ export function wireCalls(): void {
     const dealer = page.DEALERS.get(chosen.dealer ?? '')
     if (!dealer || !document.getElementById('visitsBody')) return
     const readBefore = callsRead.get(keyNow())
-    if (readBefore) drawCalls(callsOf(readBefore, dealer, chosen.year))
+    if (readBefore) drawCalls(callsHtml(readBefore, dealer, chosen.year))
     // The report is on the page already and doesn't wait for the calls.
     else void loadCalls(keyNow(), dealer, chosen.year, page.WITH_TEST)
   })
