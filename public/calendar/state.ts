@@ -62,7 +62,7 @@ export const page = {
   ORG_PEOPLE: new Map<string, Person>(),
   /** The territories of each sales manager: a notice can be for all of them. */
   ORG_GROUPS: [] as ManagerGroup[],
-  /** The territories that a sales manager oversees. `ORG_TERRS` may hold more. */
+  /** The ids of the territories that a sales manager oversees. `ORG_TERRS` may hold more. */
   ORG_OWN: [] as string[],
 
   /** Incentives paid, by store and week ending (`storeDayKey`), for the weeks that `SPIFFWEEKS` names. */

@@ -2,6 +2,7 @@
 import { client } from '../page/index.ts'
 import { readCopy, storeCopy } from './device-copies.ts'
 
+/** What the device keeps of a part of the history. */
 interface Copy {
   /** The version that the history had when it was read. */
   ver: unknown

@@ -93,6 +93,7 @@ function suggestionWords({ stop, nextWeeks, territories, specials }: ReadNeeds):
 
 /** Reads all needs, computes the order anew and draws it. */
 const readAndDraw = newest(readNeeds, answer => {
+  // `stop`: where the slider stands.
   const { stop, nextWeeks, territories, specials, shelf, shelfError } = answer
   const unread = failures(answer)
   // No territory has answered: the old lines are better than none.

@@ -26,6 +26,7 @@ export function newest<Given extends unknown[], Read>(
   // How often the signal has come back.
   let timesOnline = 0
 
+  /** Reads, and draws the answer unless a later read has begun. `number`: which read this is. */
   async function go(number: number, given: Given): Promise<void> {
     const [outdatedBefore, onlineBefore] = [timesOutdated, timesOnline]
     const answer = await read(...given)

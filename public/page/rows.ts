@@ -86,10 +86,12 @@ export function longList<T extends { id: string }>(
     if (!gap(0).getClientRects().length) return sizeGaps()
     // How far down the list the window begins, in pixels.
     const y = -listTop()
+    // The numbers of the rows in the window, or no farther from it than `distance` pixels.
     const rowsNear = (distance: number) => rowsWithin(y - distance, y + innerHeight + distance)
     const [from, to] = rowsNear(spare)
     if (from >= first && to <= last) return
     const [nextFirst, nextLast] = rowsNear(reach)
+    // The rows in the window itself.
     const [top, bottom] = rowsNear(0)
     const restorePlace = holdPlace(first < bottom && last > top ? Math.max(first, top) : top)
     if (nextFirst < last && nextLast > first) {

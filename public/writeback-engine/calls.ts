@@ -54,6 +54,7 @@ export const isWrittenOn = (sheet: WorkSheet, row: number, { headers }: Pick<Gri
 /** Notes a card's calls on its grid. Where a date can't be read, the week or the calls before and after tell when it was. */
 export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void {
   const dayOf = ({ date, week }: GridCall) => date ?? week ?? ''
+  /** `row`: the row of the counts. `fills`: that of the quantities put onto the shelf. `unread`: what is written in place of a date. */
   for (const [i, { row, fills, date, week, unread }] of calls.entries()) {
     const ending = week ? ` w/e ${week}` : ''
     if (date) {
@@ -83,6 +84,7 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
  * one has formulas that wait for the counts.
  */
 export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp: (row: number) => boolean): number[] {
+  /** `slots`: columns that still wait for a part. `heads`: the row of the part numbers. `dates`: the columns of the calls' dates. */
   const { headers, slots, heads, dates, lastRow } = grid
   const last = lastRowOf(sheet)
   const columns = [...new Set([...headers, ...slots].map(({ col }) => col))]

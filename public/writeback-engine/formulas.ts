@@ -16,6 +16,7 @@ export function shifted(formula: string, rows: number, columns: number): string 
     const next = formula[at + piece.length]
     /** Whether this is a part of a whole column or row, as in `A:A`. */
     const isWhole = /^\$?([A-Z]{1,3}|\d+)$/.test(piece) && (next === ':' || formula[at - 1] === ':')
+    /** The cell that this names. `toColumn` and `toRow` are a "$" where the column or the row stays when the formula moves. */
     const [, toColumn = '', letters = '', toRow = '', digits = ''] =
       /^(\$?)([A-Z]{1,3})(\$?)([1-9]\d*)$/.exec(piece) ?? []
     // The name of a function or a sheet may look like a cell's, such as `LOG10(`. It stays as it is.
@@ -46,6 +47,7 @@ interface Sharer extends Place {
 /** The cells of each shared formula, and the one that holds it: null where several say that they do, because nobody knows which one is right. */
 function sharedFormulas(sheet: string): { holder: Sharer | null; sharers: Sharer[] }[] {
   const groups = new Map<string | undefined, Sharer[]>()
+  /** `cell`: the attributes of the cell. `tag` and `formula`: the opening tag of its formula, and the text. */
   for (const { index, 0: all, 1: cell, 2: tag, 3: formula = '' } of sheet.matchAll(
     /<c(\s[^>]*)>\s*(<f\s[^>]*>)(?:([^<]*)<\/f>)?/g,
   )) {
@@ -78,6 +80,7 @@ function rangeOf(places: Place[]): string {
  * these that gets no figure.
  */
 export function moveFormulas(sheet: string, written: Set<string>): string {
+  /** Changes of the sheet's text: what begins at `at` (`whole`) becomes `next`. */
   const edits: { at: number; whole: string; next: string }[] = []
   for (const { holder, sharers } of sharedFormulas(sheet)) {
     if (!holder || !written.has(holder.reference)) continue

@@ -51,6 +51,7 @@ export interface StoreMachines extends Counts {
 
 /** A territory, and the stores that have machines from it. */
 export interface TerritoryMachines extends Counts {
+  /** Empty for machines that belong to no territory. */
   id: string
   /** Null for machines that belong to no territory. */
   name: string | null

@@ -24,6 +24,7 @@ const storeSheet = (territory: TerritoryMachines, { id, name, machines, cost }: 
 export async function openEquipPrint(key: string, territories: TerritoryMachines[]): Promise<void> {
   // `kind`: `t:` for a territory, `a:` for a store, and anything else for all.
   const [kind, id] = [key.slice(0, 2), key.slice(2)]
+  // The territories to print. A single store is looked for in all of them.
   const chosen = kind === 't:' ? territories.filter(territory => territory.id === id) : territories
   // A sheet for each store that has machines.
   const sheets = chosen.flatMap(territory =>

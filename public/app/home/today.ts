@@ -10,7 +10,7 @@ export interface PlannedCall {
   planned_on: string
   sort: number | null
 }
-/** A call that was begun, and may be finished. */
+/** A call that was begun, and perhaps is finished already. */
 export interface Visit {
   id: string
   account_id: string

@@ -136,6 +136,7 @@ async function planFromPool(account: Account, day: string, position: number): Pr
   if (!weeks) return placeOnce(account, day, position)
   /** The store's settings, which say from which day its series runs. */
   const series = page.SETTINGS.get(id)!
+  /** What the question says of the series, and how its second answer begins. */
   const [seriesWords, offer] = isAnchored(series)
     ? [`, and its series runs from ${shortDay(series.call_anchor!)}`, 'Move the series here — ']
     : [' and is not on the calendar yet', '']

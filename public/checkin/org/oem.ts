@@ -32,6 +32,7 @@ const rowHtml = ({ entry, names, accounts, slips, qty, val, inc }: ReturnType<ty
 
 function tableHtml(entries: OrgEntry[]): Markup {
   const shown = entries.map(slipsOf)
+  // How many lines have no price.
   const blind = totOf(shown, 'blind')
   return html`<div class="scroll"><table id="orgOem">
       <thead><tr><th>Territory</th><th class="n">Accounts</th><th class="n">Slips</th>${oemHeadings}<th>Which</th></tr></thead>

@@ -22,6 +22,7 @@ async function addRoa(): Promise<void> {
   // Whether Add was pressed again for the same payment.
   const isSameAgain = unanswered?.id === id && unanswered.words === words
   unanswered = { id, words }
+  // `isEarlier`: an earlier try has already recorded a payment under this id.
   const { data, error, status, isEarlier } = await runSave(() =>
     rnRecordPayment(client, {
       id,

@@ -23,6 +23,7 @@ interface Years {
 }
 
 export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = curN }: Years): Markup {
+  /** How many of the drawn months can be compared with the year before. */
   const fairN = Math.min(curN, fair)
   const axisEnd = niceMax(Math.max(1, ...cur.slice(0, curN), ...prev))
   const monthWidth = (width - left - right) / 11

@@ -19,11 +19,13 @@ export interface Line {
   container_cost: number | null
   /** What the goods for one service cost the store, with the incentives that come back to its people. */
   cost_with_incentives: number | null
+  /** How much of that cost comes back to the store's people. */
   incentive_per_service: number | null
   /** What one service pays the store's people. */
   advisor_incentive: number | null
   tech_incentive: number | null
   alt_incentive: number | null
+  /** The same for a container: what comes back, and what it costs with that. */
   incentive_per_container: number | null
   container_cost_with_incentives: number | null
   /** What a customer pays for the goods of one service: the store's own figure, and the one that applies. */
@@ -75,6 +77,7 @@ export const store = {
 export const usualLaborCost = 35
 /** What the store says that an hour of a technician costs it; null if it hasn't said so. */
 export const ownLaborCost = (): number | null => store.LINES?.[0]?.shop_labor_cost ?? null
+/** What an hour of a technician costs the store: its own figure, or the usual one. */
 export const laborCost = (): number => ownLaborCost() ?? usualLaborCost
 
 export const lineOf = (part: string): Line | undefined => store.LINES?.find(({ part_no }) => part_no === part)

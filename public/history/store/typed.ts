@@ -5,6 +5,7 @@ import { rnConfirm } from '../../theme/index.ts'
 /** Writes a figure, calls `noteSaved` as soon as it is stored, and draws it. */
 type Save = (text: string, noteSaved: () => void) => Promise<unknown>
 
+/** What was typed in a box, and how it is saved. */
 interface Typed {
   text: string
   save: Save

@@ -102,6 +102,7 @@ function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Marku
 /** Opens the dialog for a notice, and answers what became of the notice. */
 export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<NoticeResult> {
   const options = { ...given, terrs: given.terrs.toSorted((one, other) => one.name.localeCompare(other.name)) }
+  /** `mine`: whether the person may put up notices only for their own territories. */
   const { notice, mine = false, groups = [] } = options
   /** The notice's id, made when the dialog opens. So a second press on Save, after a lost answer, finds the notice that the first press has made. */
   const id = notice?.id ?? crypto.randomUUID()
@@ -115,6 +116,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
       <button type="button" class="btn go" name="save">${notice ? 'Save the changes' : 'Put it on the calendars'}</button>`,
   })
   const { box, part, say } = dialog
+  /** The dialog's boxes. `all` is ticked if the notice is for every territory. */
   const [title, note, all, repeat] = [part('title'), part('note'), part('all'), part<HTMLSelectElement>('repeat')]
   const [from, to, until] = [part('from'), part('to'), part('until')]
   /** The boxes to tick for single territories. */

@@ -81,6 +81,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     buttons: html`<button type="button" class="btn" name="cancel">Cancel</button><button type="button" class="btn go" name="record">Record</button>`,
   })
   const { part, say } = dialog
+  /** The form's boxes. `applied`: what the payment is for. */
   const [amount, method, reference, applied] = [
     part('amount'),
     part<HTMLSelectElement>('method'),

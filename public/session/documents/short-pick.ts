@@ -163,6 +163,7 @@ export async function rnShortPick(
       sayValue,
       'Record it again to put yours in its place.',
     )
+    /** `others`: what somebody else has changed, if the save was refused for that. */
     const { data, error, status, others } = answer
     if (!status) return `${line.part_no}: ${noSignal}`
     if (tellsOutcome(answer) && !others) pickLine.unsure = data?.length === 0

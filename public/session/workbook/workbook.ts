@@ -169,6 +169,7 @@ const isShortened = /^\s*\d(\.\d+)?E\+(1[1-9]|[2-9]\d)\s*$/i
  * are kept, and a percentage stays text. A cell that the spreadsheet turned into a date, or whose last digits it dropped, no longer tells the name.
  */
 function typedContent(cell: CellObject): Cell {
+  /** The cell's type (`n` for a number), its value, and the text that it shows. */
   const { t, v, w = '' } = cell
   if (t !== 'n') return isShortened.test(String(v)) ? { error: String(v).trim() } : (v ?? null)
   const [value, format] = [Number(v), formatOf(cell)]

@@ -25,6 +25,7 @@ export function productBlock(report: Report): (Markup | null | [Markup, Markup])
 
 function topProductsCard(report: Report, sold: ProductSum[]): Markup {
   const { year, upto } = report
+  /** Words for the text above the bars: whose sales these are, and across what a tap on a product shows it. */
   const [who, next] = chosen.dealer
     ? ['this account', 'its months']
     : chosen.terr
