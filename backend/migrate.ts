@@ -58,6 +58,7 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
   } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
   /** Whether the database was empty before. */
   const fresh = !there.platform
+  /** The migrations that the database has run. `by`: the version of Fieldhand that last changed the database. */
   const { rows } = fresh
     ? { rows: [] }
     : await pool.query<{ version: string; mark: string; by: string | null }>(

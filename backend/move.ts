@@ -57,6 +57,7 @@ export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: numbe
       await alterEach(({ unlink }) => unlink ?? false)
       // Triggers stay off, because the rows that they have written are copied, too.
       await alterEach(() => 'disable trigger user')
+      /** `numbered`: the column that the database numbers by itself. */
       for (const { name, columns, numbered } of allTables) {
         await target.query(`delete from ${name}`)
         await source.query(`declare found no scroll cursor for select to_json(t)::text as row from ${name} t`)

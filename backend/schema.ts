@@ -177,6 +177,7 @@ export async function schemaOf(pool: pg.Pool): Promise<Map<string, string>> {
     }
   }
   await read<Table & { file: string }>(tablesSql, tableText)
+  /** `texts`: the statements that made a thing. `calls`: the file of the function that a trigger calls. */
   await read<{ file: string; things: { texts: string[]; calls: string | null }[] }>(thingsSql, ({ things }) => {
     let paragraph = ''
     for (const { texts, calls } of things) {

@@ -23,7 +23,7 @@ export interface BackendOptions {
   mailDir?: string
   /** Addresses that a reset link may lead to, besides those on this machine. */
   returnTo?: string[]
-  /** Proxies that are believed when they say which address a request came from. */
+  /** The addresses of proxies that are believed when they say where a request came from. */
   trustedProxies?: BlockList
 }
 
@@ -43,6 +43,7 @@ const largestBody = 4 * 2 ** 20
 const smallBody = 64 * 2 ** 10
 
 export async function startBackend(options: BackendOptions): Promise<Backend> {
+  /** `returnTo`: addresses that a reset link may lead to. `trustedProxies`: the addresses of our proxies. */
   const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [], trustedProxies } = options
   /** Filled below, once the port is open: the edge functions need its address. */
   const services: Service[] = []

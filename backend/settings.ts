@@ -87,6 +87,7 @@ export const readSettings = () => ({
 
 /** Checks that the ports are free, before the long work begins. All are held at once, so that one port named twice is noticed, too. */
 export async function checkPorts(host: string, ports: number[]): Promise<void> {
+  /** Functions that free the ports again. */
   const releases = await Promise.all(
     ports.map(port =>
       new Promise<() => void>((done, failed) => {

@@ -6,6 +6,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { btree_gist } from '@electric-sql/pglite/contrib/btree_gist'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 
+// `from`: a dump to start from. `deadline`: when the running statement has to end.
 /** @type {import('./embedded.ts').ThreadOptions} */
 const { dataDir, from, program, deadline } = workerData
 const mainThread = /** @type {import('node:worker_threads').MessagePort} */ (parentPort)

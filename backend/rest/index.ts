@@ -31,6 +31,7 @@ export async function restService({
 }): Promise<(call: Call) => Promise<Answer>> {
   /** What can be asked for. It is read again when an error shows that it may be out of date. */
   let catalogue = await readCatalogue(pool)
+  /** Runs a request once it gets a connection: no table may take all of them. */
   const inTurn = turns(pool.options.max ?? 1)
 
   async function answer(call: Call, caller: Claims): Promise<Answer> {

@@ -205,6 +205,7 @@ const namesIn = (list: string) => list.split(',').map(name => name.replace(/^"(.
 
 /** Reads the list of wanted columns, such as `id,name,runs!inner(week_ending),lines(count),people!made_by(name)`. */
 function readColumns(list: string, ask: Ask): void {
+  /** One wanted column, or a related table with its columns in brackets. */
   const item = /([^,()!]+)(?:(?:!(?!inner[!(])([^,()!]+))?(!inner)?\(([^()]+)\))?(?:,(?!$)|$)/y
   ask.columns = []
   do {
@@ -248,6 +249,7 @@ const unescaped = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
  * Quotes count only around a whole value. A single empty value is an empty list.
  */
 function readList(column: string, text: string, from = 0): { values: string[]; end: number } {
+  /** One value of the list, and the sign after it. */
   const item = /(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))([,)])/sy
   const values: string[] = []
   const opening = /\([ \t]*/y
@@ -288,6 +290,7 @@ function readGroup(text: string): Condition[] {
   }
 
   function one(depth: number): Condition {
+    /** The word that begins a group within this one; null if a filter comes next. */
     const joined = match(/(not\.)?(and|or)(?=\()/y)
     if (joined) return { not: joined[1] !== undefined, join: joined[2]!, of: group(depth + 1) }
     const [, column, not, operator] = match(/([^.,()]+)\.(not\.)?([a-z]+)\./y) ?? unreadable()

@@ -54,6 +54,7 @@ function filterSql(
   const subject = `${alias}.${columnSql(source, name)}`
   /** What SQL writes for the operator; undefined for `is` and `in`, and for unknown ones. */
   const sign = operators.get(operator)
+  /** An array as Postgres reads it. */
   const list = (values: string[]) => `{${values.map(one => `"${one.replace(/["\\]/g, '\\$&')}"`).join()}}`
   const conditionSql =
     typeof value !== 'string'
@@ -126,6 +127,7 @@ export function select(
  * list, or only their number as the client expects it: `[{"count": 3}]`.
  */
 function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: string, addValue: AddValue) {
+  /** `inner`: rows without a related one are left out. */
   const { relation, inner, columns, where: conditions, order, limit, offset } = embedded
   const link = linkBetween(catalogue, source.name, embedded)
   /** The related table. */

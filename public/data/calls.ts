@@ -80,6 +80,7 @@ export const rnPaperCopy = {
    */
   async follow(call: string, followed?: Followed | null, landed: PaperLine[] = []): Promise<void> {
     if (followed === undefined || followed?.refused) return
+    /** The documents that the copy has, and their lines. */
     const { all: known = [], lines = [] } = ((await rnPaperCopy.of(call)) as Partial<KnownPaper> | undefined) ?? {}
     const docs = followed?.docs ?? []
     const all = docs.map(doc => {

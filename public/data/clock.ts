@@ -89,7 +89,9 @@ export const rnTrueNow = (): number => timeOf(momentNow())
 
 /** When something was done, by what is known now. `noted`: the time it was given then. `from`, `to`: the earliest and latest possible time. */
 export function whenDone(made: Moment): { noted: number; from: number; to: number } {
+  /** What the device's clock showed then, how far ahead it was, and when the server had last answered. */
   const { at, ahead, heard } = made
+  /** The time now, and what is known of the device's clock now. `told`: its earlier settings. */
   const [now, { told = [], ahead: aheadNow, heard: heardNow }] = [rnTrueNow(), clock()]
   /** Whether the work can have been done at this time: after the last answer before it, and not in the future. */
   const isPossible = (moment: number) => moment > heard - tolerance && moment < now + tolerance

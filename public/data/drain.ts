@@ -62,6 +62,7 @@ export const rnSendVisitJob = (
     const heldSaves = (await rnOutbox.correctDates()).filter(job => job.kind === 'visit-save')
     /** The held saves of the call that is being sent. */
     const olderSaves = heldSaves.filter(job => job.payload.head?.id === payload.head.id)
+    /** Calls that earlier sends may have left on file by mistake. This save deletes them. */
     const strays = [payload, ...olderSaves.map(job => job.payload)].flatMap(state => state.strays ?? [])
     // Another tab may hold a save of the same call, made on its own sheet. That one is merged into this one.
     const mergedJob = olderSaves.length

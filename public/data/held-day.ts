@@ -93,6 +93,7 @@ function redated<J extends Job>(job: J, isAlone = false): J {
   const { noted, from, to } = whenHeld(job)
   /** When the work was done, by what is known now. */
   const then = isAlone ? Math.min(Math.max(noted, from), to) : from
+  /** The wrong day (blank if the date wasn't made here), the right one, and by how many milliseconds times are moved. */
   const [was, day, by] = [isDatedHere(job) ? dayOf(noted) : '', dayOf(then), then - noted]
   if (!by || rnAsksItsTime(job) || (!isAlone && (from !== to || (was && was !== day && Math.abs(by) > smallShift))))
     return job

@@ -83,6 +83,7 @@ const hasLines = (notes: string, lines: string) => `\n${notes}\n`.includes(`\n${
 
 /** Merges the notes. What is typed here replaces only the notes that this sheet has read; what somebody else has added since then stays. */
 function mergedNotes(own: Fields, onFile: Fields, known: Fields): Fields {
+  /** The notes as this sheet has them, and those on file. */
   const [typedHere, there] = [own, onFile].map(({ notes }) => (notes ?? '') as string) as [string, string]
   if (isSame(own.notes, known.notes) || isAsRead(onFile.notes, known.notes)) return {}
   /** The notes that this sheet has read, as far as they are still on file; otherwise empty. */
@@ -122,6 +123,7 @@ function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: Kn
   /** The lines that only this sheet has. */
   const added = own.flatMap((here): Fields[] => {
     if (lineOfPart(onFile, here)) return []
+    /** The line as this sheet has read it; undefined if it is new here. */
     const was = lineOfPart(known, here)
     if (!was || unsure?.includes(String(here.part_no))) return [here]
     // Somebody else has taken the line off, or has moved it to another call, where it stays. This call gets a new line, with only the figures that
@@ -171,6 +173,7 @@ export function mergedIntoNewer(
   now = rnTrueNow(),
   ahead = 0,
 ): VisitJob {
+  /** The state on file, which the merged job counts as having read. */
   const known = { at, ...onFile }
   /** Whether a save was held on the device, and the state on file is newer than that save. */
   const isLate = ({ waited, head }: VisitJob) =>

@@ -31,6 +31,7 @@ export const rnPaperToCheck = {
   note({ id, account_id }: { id: string; account_id: string }, followed?: Followed | null): void {
     const { docs = [], missing = [], unasked = [] } = followed ?? {}
     const toCheck = docs.filter(({ says, isCleared }) => says.length || isCleared)
+    /** The documents to list. If parts are missing but all documents are right, the first one stands for the call. */
     const listed = toCheck.length || !(missing.length || unasked.length) ? toCheck : docs.slice(0, 1)
     keep([
       ...rnPaperToCheck.all().filter(({ visit }) => visit !== id),

@@ -17,7 +17,7 @@ export interface AskedPaper {
 export interface Raise {
   /** Builds the documents from the rows that are really sent, because the save may have been merged with another one. */
   paperOf: (job: Pick<VisitJob, 'head' | 'rows'>) => AskedPaper[]
-  /** Documents that somebody was shown and wants left as they are, with new ones beside them. */
+  /** The ids of documents that somebody was shown and wants left as they are, with new ones beside them. */
   beside: string[]
   /** Special orders to request along with the paper. */
   requests: Insert<'rn_special_orders'>[]
@@ -73,7 +73,7 @@ export interface Followed {
 export interface Raised {
   followed?: Followed | null
   requests: { part_no: string; said: string }[]
-  /** Why no paper at all was raised; the call is saved. */
+  /** Why no paper at all was raised, and the kind of the document that was refused. The call is saved. */
   refused?: { kind: string; why: string }
   /**
    * What became of each document that was asked for. `made`: it is new. `sent`: it was submitted to the warehouse. `changes`: what changed on an

@@ -192,6 +192,7 @@ const removedLines = ({ rows, known }: VisitJob) =>
 
 /** Saves a call in a single request. With several, lines of an older save that is still on its way could land among the new ones. */
 async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
+  /** `known`: the call as its sheet has read it. `parRows`: parts whose stock level has changed. */
   const { head, rows, known, parRows, newShelfRows = [] } = job
   const { data } = await answerOrStop(
     client.rpc('rn_visit_save', {
@@ -208,6 +209,7 @@ async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
 
 /** Saves a call and makes its paper, both in a single request. */
 async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, requests }: Raise): Promise<CallSaved> {
+  /** `known`: the call as its sheet has read it. `parRows`: parts whose stock level has changed. */
   const { head, rows, known, parRows, newShelfRows = [] } = job
   const request = client.rpc('rn_paper_raise', {
     p_visit: head.id,
@@ -235,7 +237,9 @@ async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise
   let merged = false
   const clashes: Clash[] = []
   while (answer.newer && job.known) {
+    /** The call and its lines as somebody else has saved them, and that person's name. */
     const { visit, newer, by = null } = answer
+    /** The state on file that this save has met. */
     const met = { at: visit.updated_at, head: visit, rows: newer }
     const now = answer.now ? Date.parse(answer.now) : rnTrueNow()
     const result = mergedIntoNewer(job, met, now, Math.max(0, rnTrueNow() - now))
@@ -333,6 +337,7 @@ export async function sendDocuments(
       ),
       `${kindWithArticle(docs[0]?.head.kind)} was refused: `,
     )
+    /** `landed`: for each document that was sent, the one that bills its goods now. `refused`: the one document that was refused. */
     const { docs: landed = [], followed, waiting, cleared = [], refused } = answer.data as unknown as Landed
     for (const doc of followed?.docs ?? []) {
       doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
@@ -357,10 +362,10 @@ interface Landed {
   /** What became of all the call's documents. */
   followed?: Followed | null
   waiting?: Row<'rn_waiting_money'>[]
-  /** Documents whose signature was on file already, after an earlier try without an answer, and was cleared there since. It isn't put back. */
+  /** Ids of documents whose signature had landed with an earlier try without an answer, and was cleared there since. It isn't put back. */
   cleared?: string[]
   /**
-   * Which kind of document was refused, and why. Without `step`, none of the paper has landed. With it, all of the paper has, but this document and
+   * The document that was refused: its kind, and why. Without `step`, none of the paper has landed. With it, all of it has, but this document and
    * those after it aren't signed.
    */
   refused?: { kind: string; step?: string; why: string }

@@ -114,6 +114,7 @@ interface Box extends FieldState {
 
 /** Compares a box with what is known of its field. A box that still reads as it was filled is no change: it means whatever is on file. */
 function boxOf(place: string, field: string, known: unknown, reads: unknown): Box {
+  /** What the box was filled with, and what was sent since without an answer. */
   const [filled = null, ...sent] = possibleValues(known)
   /** What was known of the field before. */
   const before = fieldStates.get(place)?.get(field)
@@ -175,6 +176,7 @@ function rowToSend<Name extends keyof Tables>(
 ): RowToSend | undefined {
   const place = rowKey(table, key)
   const [typedFields, knownFields] = [now as Fields | null, known as Fields | null | undefined]
+  /** What was known of the row's fields before. */
   const before = fieldStates.get(place)
   /** Whether the row exists is treated as one more field, whose box is ticked until the row is taken off. */
   const there = boxOf(place, THERE, known !== null, !!now)
@@ -191,6 +193,7 @@ function rowToSend<Name extends keyof Tables>(
   const seen = statesOf(
     boxes.filter(([field]) => knownFields === null || field in (knownFields ?? {}) || before?.has(field)),
   )
+  /** What is noted of the row besides what is sent. */
   const sending = { place, boxes: new Map([[THERE, there], ...boxes]) }
   if (!now) return { ...sending, row: { key, changes: undefined, seen, gone: true } }
   const changes = { ...Object.fromEntries(boxes.map(([field, { means }]) => [field, means])), ...along }
@@ -300,6 +303,7 @@ export async function saveRows<Name extends keyof Tables>(
   sayValue: SayValue = sayColumnValue,
   advice = SAVE_AGAIN,
 ): Promise<Saved<Name>> {
+  /** The rows in which something was changed, as they are sent. */
   const sent = rows.flatMap(row => rowToSend(table, row) ?? [])
   if (!sent.length) return { data: [], error: null, status: 200 }
   const answer = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent.map(({ row }) => row)) })
@@ -341,6 +345,7 @@ export async function amendRow<Name extends keyof Tables>(
   /** Reads the row, if it still has the status in `key`. */
   const reading = () => rows().select(columns).match(row.key) as unknown as PromiseLike<Saved<Name>>
   if (!sent?.row.changes) return reading()
+  /** `seen`: the states in which the row may be on file. */
   const { changes, seen } = sent.row
   // oxlint-disable-next-line fieldhand/one-way -- this is the one way itself
   let write = rows()

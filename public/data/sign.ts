@@ -62,6 +62,7 @@ export interface PaperView extends VanCheck {
   call: CallPaper[]
   /** The call's status. */
   visit: string | null
+  /** How the store pays, and whether it is an account for write-offs; null if it has no settings. */
   store:
     | (Pick<Row<'rn_account_settings'>, 'pay_method' | 'terms' | 'internal_kind'> & {
         /** Whether the store is independent, and decides itself how it pays. */
@@ -90,6 +91,7 @@ export interface Signature {
   /** The document that is open on the screen comes first. Paper that was signed without signal has no mark. */
   docs: {
     id: string
+    /** A fingerprint of all that is signed for, as in `PaperView`. */
     mark?: string
     /** The number of the store's purchase order. */
     customer_po?: string | null
@@ -133,7 +135,7 @@ export interface Signature {
 
 /** The answer to a signature. Nothing was written if the van lacks more than allowed or agreed to, or if the first document has changed. */
 export interface Signed extends Partial<VanCheck> {
-  /** Documents that have changed since they were shown, and were left as they are. */
+  /** The ids of documents that have changed since they were shown, and were left as they are. */
   moved: string[]
   /** The amount of a payment that this document had already. The payment that came with the signature was then not recorded. */
   recorded?: number | null

@@ -27,6 +27,7 @@ export function rnPdfLib(): Promise<void> {
  */
 const ignoreElements = (one: Element) => one.parentElement === document.body && !one.matches('.html2pdf__overlay')
 
+/** What the PDF library is told. Lengths are in inches. */
 const settings = {
   margin: 0.45,
   // Don't add `windowWidth`: the picture would be blank.

@@ -212,6 +212,7 @@ function countDifferences(one: Line[], other: Line[]): number {
  * draft changes nothing.
  */
 export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?: VisitJob): Restored | null {
+  // `known`: the call as it was read for this sheet.
   const { account_id, known } = visit
   // Counts on a new call keep the date on which they were typed. Notes alone go with the next call, whatever its date.
   const isCount = !visit.id && draft.rows.length > 0
@@ -228,6 +229,7 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   const parRows = merged.parRows.filter(row => !(shelf.get(row.id!)! > Date.parse(row.updated_at!)))
   const restoredLines = linesOfJob(account_id, { ...merged, parRows })
 
+  // How many parts the draft changes.
   const n = countDifferences(lines, restoredLines)
   const { visit_date, week_ending = null, notes = null } = merged.head
   if (!n && visit_date === visit.visit_date && week_ending === visit.week_ending && notes === visit.notes) {

@@ -54,6 +54,7 @@ export async function readHistory(account: string, except: string | null): Promi
   // If the store has two open calls, the sheet of each shows the other among the past calls. The other's lines are read by a request of their own,
   // the same as on its own sheet. So the device's copy can answer all requests of both sheets.
   const open = others.find(({ status }) => status === 'open')
+  // The past calls, in groups that are read with one request each.
   const steps = batches(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
   const openLines = open && readLines(open.id)
   // The calls are read in steps, so that the first requests stay the same when the rep wants to see more past calls or fewer.

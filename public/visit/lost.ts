@@ -74,6 +74,7 @@ function openLost(mode: Mode): void {
     )
   }
   tell('sheetMsg', '')
+  // The parts that come back, in words.
   const returned = isNoSale && partsInWords(owedOf().filter(({ qty }) => qty < 0))
   if (returned) return void askForCredit(returned)
   LOST_MODE = mode

@@ -131,6 +131,7 @@ export type Arrival = Pick<
   Row<'rn_special_orders'>,
   'id' | 'part_no' | 'description' | 'qty' | 'fulfilled_at' | 'invoice_id' | 'loaded_at' | 'van_id'
 > & {
+  /** Set if the store doesn't want the goods. */
   turndown: Turndown | null
   /** Paper of this call bills the goods, and is signed or handed over. */
   isHanded: boolean

@@ -138,6 +138,7 @@ async function prepareAll(run: number): Promise<void> {
   const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await Promise.all([pause(startDelay), shelvesCopied])
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return
+  // When each store was last made ready, by its `stateOf`.
   const seen = warmSeen()
   // The stores that aren't ready, or were made ready too long ago.
   const due = page.ACCTS.filter(({ id }) => !isFresh(seen[stateOf(id)]))

@@ -28,6 +28,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
   /** The ids of all documents that may be void now. The rep is asked what became of money that was taken on them. */
   const clearedIds = [doc.id, ...more]
   for (const one of [doc, ...others]) {
+    /** The document and the others of its call, or in words why it can't be voided. */
     const paper = await docsToVoid(one)
     const back = typeof paper === 'string' ? { why: paper, gone: [], kept: [] } : await takeBack(paper)
     if (back.why) kept.push(`the ${rnDocName(one)}: ${back.why}`)

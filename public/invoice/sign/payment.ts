@@ -73,6 +73,7 @@ function openFields(method: string, amount: number | string, reference = ''): vo
  * first.
  */
 export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
+  /** `billed`: the terms of a store that is billed. `shop`: set for an independent shop. `over`: invoices that are more than covered. */
   const { method, cod, billed, shop, dues, before, over } = termsOf(paper, covered)
   /** `product` if any invoice is signed for; else the kind of the document on screen. */
   const kind = dues.length ? 'product' : paper.doc.kind

@@ -40,10 +40,13 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   // Nothing is collected for a slip or a credit memo.
   const invoices = covered.filter(({ kind }) => kind === 'product')
   const method = rnPayMethodOf(store)
+  /** For an independent shop: how it last said that it pays. It is asked each time. */
   const shop = store?.independent ? { last } : null
   // A store that is billed may have paid for one of the invoices all the same. The payment is then for this invoice only: the others are billed.
   const isBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
+  /** Payments that were taken earlier, and stay as they are. */
   const before = invoices.flatMap(({ booked }): TakenPayment[] => booked)
+  /** Invoices that earlier payments more than cover, each with the credit that remains. */
   const over: Terms['over'] = []
   /** Money that was taken on void documents, and hasn't paid for another invoice yet. */
   let left: TakenPayment[] = waiting

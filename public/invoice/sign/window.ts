@@ -159,6 +159,7 @@ async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<voi
   )
   // The rep has gone back from the question before Submit, and is in the window again.
   if (!answer) return
+  /** What became of the signature; null if it got no answer or was refused. */
   const { data: result, error, status } = answer
   if (!result) {
     const { unansweredPos } = signing

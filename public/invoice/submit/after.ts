@@ -13,6 +13,7 @@ import { submit } from './send.ts'
 import { notEnoughWords } from './van.ts'
 
 async function submitShown(): Promise<void> {
+  /** `mark`: a fingerprint of all that the document says. `call`: all documents of its call. */
   const { doc, mark, call } = page.PAPER!
   say('')
   if (!isInked(doc)) return say('Capture the signature first — Submit is the last step.')

@@ -34,7 +34,7 @@ async function askLeaveCount(): Promise<Answer> {
   return (answer || 'stay') as Answer
 }
 
-/** Whether the sheet may be left. */
+/** Asks before typed figures are lost. Answers whether the sheet may be left. */
 async function leaveCount(): Promise<boolean> {
   if (isPosting()) {
     await postSheet()

@@ -5,7 +5,7 @@ import { page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
 import type { LoadLine } from './ticket.ts'
 
-/** The lines as they were last saved, or when the ticket was opened. */
+/** The lines as they were last saved, or when the ticket was opened, each as text to compare (`lineText`). */
 let savedLines: string[] = []
 
 /** What a save would write of a line, as one text to be compared. */
@@ -23,7 +23,7 @@ export const markLinesSaved = (lines: LoadLine[]): void => void savedLines.push(
 /** Whether the open ticket has unsaved changes. */
 export const loadDirty = (): boolean => isShowing('load') && page.LROWS.map(lineText).join() !== savedLines.join()
 
-/** Whether the ticket may be left. */
+/** Asks before unsaved changes are lost. Answers whether the ticket may be left. */
 async function leaveLoad(): Promise<boolean> {
   if (!loadDirty()) return true
   const n = page.LROWS.length

@@ -84,7 +84,9 @@ function addMissing(sold: Sold | null, coming: Map<string, number>) {
   // Lines proposed again, lines of the rep that stay, parts that are full, parts that another ticket brings, and units that were sold.
   const counts = { again: page.LROWS.length - otherLines.length, kept: 0, full: 0, comes: 0, gone: 0 }
   for (const [key, { part_no, par }] of page.PAR) {
+    // The part's stock level, what the van has of it, and what was sold since the last load.
     const [level, have, gone] = [Number(par), page.VANQTY.get(key) ?? 0, sold?.parts.get(key) ?? 0]
+    // How many units load tickets bring already.
     const comes = coming.get(key) ?? 0
     const need = toThousandth(level - have - comes)
     counts.gone += gone
@@ -140,6 +142,7 @@ export const restockLoad = (): Promise<void> =>
   withButtonOff('loadRestock', null, async () => {
     const load = page.LOAD
     tell('loadMsg', 'Reading the van…', 'busy')
+    // `why`: why the stock could not be read. `coming`: what load tickets bring already.
     const [why, sold, coming] = await Promise.all([readHand(), readSold(), readComing(load!.id)])
     if (page.LOAD !== load || load?.mode !== 'build') return
     const unread = why || coming.error?.message

@@ -298,6 +298,7 @@ async function write(load: Load): Promise<boolean> {
     if (page.LOAD === load) await sayLinesNotSaved(why, load.isFilled)
     return false
   }
+  // What became of the lines that the rep has taken off.
   const removed = await removeLines(load, wanted)
   // The special orders that the database has put onto a new ticket; null if they can't be read.
   const found = load.isFilled ? [] : await readAddedSpecials(load)

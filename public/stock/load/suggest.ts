@@ -122,6 +122,7 @@ export async function suggestLoad(): Promise<void> {
   const button = $<HTMLButtonElement>('loadSuggest')
   button.disabled = true
   tell('loadMsg', 'Working it out…', 'busy')
+  // The first and the last day whose calls count, and how many days that makes.
   const { from, through, days } = daysAhead()
   await waitBriefly(planAhead(page.TERR!.id))
   const [carriedOrders, { data, error }] = await Promise.all([

@@ -99,10 +99,12 @@ async function raiseSpecialOrder(): Promise<void> {
   if (!store) return tell('soMsg', 'Pick the account this is for.')
   if (!part_no) return tell('soMsg', 'A part number is needed.')
   if (!qty || qty <= 0) return tell('soMsg', 'How many is needed, and it has to be more than none.')
+  // The id of the rep in whose name the request is made; blank for one's own.
   const other = boxOf('soFor').value
   tell('soMsg', 'Requesting…', 'busy')
   // The form is locked: what is typed from here on would not be sent.
   $('soForm').inert = true
+  // `dup`: an open request that covers this one already. `product`: the part in the catalogue, if it is there.
   const { ok, offline, dup, error, product } = await withButtonOff('soRaise', null, () =>
     rnRaiseSpecialOrder(client, {
       distributor_id: store.distributor_id ?? page.ME!.distributor_id,

@@ -117,6 +117,7 @@ export async function choose(
   account: Account,
   { fromHistory, startsNew, visit, resumes }: OpenOptions,
 ): Promise<Chosen | null> {
+  // `copiedAt`: when the device's copy of the calls was made. `refused`: why the server didn't list them.
   const { calls, copiedAt, isLive, refused } = await openCalls(account.id)
   if (startsNew) {
     const typed = !fromHistory && draftOf(account.id)
@@ -125,6 +126,7 @@ export async function choose(
   }
   // The open call whose row the rep has pressed, if that isn't the latest one.
   const older = calls.slice(1).find(call => call.visit.id === resumes)
+  // The saved call that opens, unless the rep chooses otherwise below.
   const savedCall = calls.find(call => call.visit.id === visit) ?? older ?? calls[0] ?? null
   if (!savedCall && refused) return { call: null, copiedAt, merged: null, isLive, refused }
   const draft = draftOf(account.id)

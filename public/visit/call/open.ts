@@ -94,6 +94,7 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   const chosen = await choose(account, how)
   if (!isWanted()) return
   if (!chosen) return decline(how)
+  // `merged`: what became of the merge, if the rep has merged the store's calls.
   const { call, merged } = chosen
   // The call was to be opened again after its save, but the signal has gone. The sheet stays, because the device's copy is older.
   if (how.visit && !chosen.isLive) return goOn()
@@ -109,6 +110,7 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   if (how.visit && !isKnown) return goOn()
   const unread = call?.held ? null : unreadOf(account, sheet)
   if (unread) return refuse(`${merged ? `${merged.words} ` : ''}Could not read the ${unread}`)
+  // The unsaved work that is back on the sheet; null if there is none.
   const restored = fillSheet(account, chosen, sheet, how, isKnown)
   // The old view stays until the loading bar is done. A page that was opened at this store has no old view.
   if (!how.isInAddress) await rnBarDone()

@@ -47,6 +47,7 @@ export const docNames = (docs: Doc[]): string => docs.map(docNamed).join(', ')
 
 /** Reads a call's documents, its order and its special orders. `visit`: the call's id. */
 export async function visitPaper(visit: string): Promise<VisitPaper> {
+  // `asked`: special orders that the call has requested and that haven't arrived. `owes`: what no document bills yet.
   const [{ data, error }, call, asked, owes] = await Promise.all([
     client
       .from('rn_invoices')

@@ -78,6 +78,7 @@ export async function openCalls(account: string): Promise<OpenCalls> {
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))
   for (const job of heldCounts(account)) {
     const visit = headOf(job)
+    // The same call as the server has it; undefined if it doesn't know the call.
     const known = calls.get(visit.id)
     calls.set(visit.id, {
       visit: {

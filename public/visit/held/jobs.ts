@@ -307,6 +307,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
   $('heldList').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLButtonElement>('button')
     if (button?.dataset.send) return void sendOne(button, button.dataset.send)
+    // The id of the store whose unsaved count the rep discards.
     const { forget } = button?.dataset ?? {}
     if (forget)
       return void rnConfirm('Discard what was typed here?\n\nIt was never saved, so this cannot be undone.').then(

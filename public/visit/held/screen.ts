@@ -117,6 +117,7 @@ const discardedElsewhere = 'Another tab has discarded these documents. Go back t
  */
 export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<string | undefined> {
   if (!HELD_JOB) return notStored
+  // The documents as the device holds them now; undefined if it doesn't any more.
   const onDevice = (await rnOutbox.correctDates()).find((job): job is HeldDocuments => job.id === HELD_JOB!.id)
   if (!onDevice) {
     const { visitId } = HELD_JOB.payload

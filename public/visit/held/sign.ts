@@ -75,6 +75,7 @@ function paymentFor({ head }: HeldDocument): HeldDocument['payment'] {
 async function save(how: 'pad' | 'paper'): Promise<void> {
   const doc = heldDoc(HS_DOC)
   if (!doc) return
+  // The signature from the pad, or the note that the printed document was signed; null if something is missing.
   const drawn = signPad.ink(how)
   if (!drawn) return
   // The time of the signature has to be right, even if this device's clock is wrong: by it the server tells whether the goods left the van before or

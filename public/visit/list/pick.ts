@@ -94,6 +94,7 @@ function storeRow({ id, name }: Account): Markup {
   const visits = callsOf(id)
   const isThrow = page.THROW.has(id)
   const canOpen = !!size || isThrow
+  // Whether the store's last call is open.
   const isOpen = visits[0]?.status === 'open'
   // All calls count here, not only the latest: an older one is open again when its paper was voided.
   const hasOpen = visits.some(({ status }) => status === 'open')

@@ -136,7 +136,9 @@ export function docGroupsOf(lines: DocLine[], { st, prodBy }: Pick<PaperInputs, 
     const kind = st?.internal_kind === 'writeoff' ? prodBy.get(line.product_id ?? '')?.kind : null
     return separateKinds.find(one => one === kind)
   }
+  // The kinds of written-off goods among these lines that need an invoice of their own.
   const kinds = new Set(sold.flatMap(line => separateKind(line) ?? []))
+  // One document for each kind. Those without lines are left out below.
   const groups: DocGroup[] = [
     { kind: 'product', lines: sold.filter(line => !separateKind(line)) },
     ...[...kinds].map(product_kind => ({

@@ -73,6 +73,7 @@ export interface PaperNote {
 /** Says what a save has done to the call's paper. `followed`: the database's answer about that. */
 export function paperNoteOf(followed: Followed | null | undefined): PaperNote {
   if (!followed) return { note: '', failed: false }
+  // `gone`: documents without lines, which are void now. `several`: kinds of which the call has more than one open document.
   const { docs, gone, several, missing, unasked, refused } = followed
   if (refused) return { note: ` The delivery paper could NOT be updated: ${refused}`, failed: true }
   const notes = [

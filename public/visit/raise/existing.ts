@@ -71,7 +71,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
 
 /** What becomes of the call's existing paper. */
 interface Decision {
-  /** Existing documents that stay as they are while a second set is made. */
+  /** The ids of existing documents that stay as they are while a second set is made. */
   beside: string[]
   /** Set when no document is to be made: the existing ones that are still to be signed or submitted, the next one first. */
   open?: Paper[]
@@ -82,6 +82,7 @@ interface Decision {
  * Special orders that are still to be requested need no new paper: they are sent along with the unfinished documents.
  */
 export async function decideOnExisting(forDelivery: boolean): Promise<Decision> {
+  // `billed`: what new documents would bill. `asked`: what would be requested from the distributor.
   const { billed, asked } = toRaise(forDelivery)
   const docs = page.PAPER
   const open = docs.filter(isOpen)

@@ -25,11 +25,13 @@ export async function openExisting(open: Paper[], forDelivery: boolean, requests
   // What changes on a document when it is submitted for delivery.
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
   const docs = open.map(doc => ({ head: { id: doc.id, ...(toSend.includes(doc) && toWarehouse) } }))
+  // What is sent along with the save: the documents that exist already, and the requests.
   const raise = { paperOf: () => docs, beside: [], requests }
   const saved = await persist('open', 'sheetMsg', { noReload: true, raise })
   // This always throws: a delivery can't be submitted without signal.
   if (saved?.isHeld && forDelivery) await raiseOffline(true)
   if (!saved?.raised) throw alreadyTold()
+  // What became of the documents and the requests.
   const { raised } = saved
   const names = toSend.map(rnDocTitle).join(' and ')
   if (raised.refused)

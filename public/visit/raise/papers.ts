@@ -9,6 +9,7 @@ import { page } from '../state.ts'
 /** What is read of a saved call: its head and its lines. */
 type Saved = Pick<VisitJob, 'head' | 'rows'>
 
+/** What `paperMaker` makes documents from. */
 interface PaperOptions {
   inputs: PaperInputs
   /** The documents go to the warehouse, which pulls the goods, and a driver hands them over. */
@@ -26,6 +27,7 @@ export function paperMaker({ inputs, forDelivery }: PaperOptions): (saved: Saved
     ids.set(name, id)
     return id
   }
+  // For each ordered part that no van carries: how many units have arrived, and how many are still to come.
   const specials = specialsOf(page.LINES, forDelivery)
   // What a document has that is submitted for delivery.
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }

@@ -9,6 +9,7 @@ import { alreadyTold } from './outcome.ts'
 
 /** Asks the rep if prices have changed since the sheet was read. Throws when the rep stops. */
 export async function confirmPrices(billable: Line[], { priceBy, prodBy }: PaperInputs): Promise<void> {
+  // A line of text for each part whose price has changed.
   const changedPrices = billable.flatMap(line => {
     const { part_no, product_id } = line
     // The price of a unit as the sheet has shown it, and the price that the invoice will use.

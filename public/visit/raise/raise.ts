@@ -55,6 +55,7 @@ async function read(account: Account): Promise<{ inputs: PaperInputs; why: strin
  * read again: `rn_account_pricing` lists only parts on the shelf. Null when the save could only be held on the device.
  */
 async function readOrSave(visit: Visit, account: Account): Promise<PaperInputs | null> {
+  // `why`: what could not be read; null if nothing is missing.
   let { inputs, why } = await read(account)
   stopIfLeft(visit)
   const { priceBy, prodBy } = inputs
@@ -145,6 +146,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     throw error
   })
   stopIfLeft(visit)
+  // `billed`: what new documents bill. `asked`: what is requested from the distributor.
   const { billed, asked } = toRaise(forDelivery)
   const requests = requestsFor(visit, asked, inputs)
   // The call's documents before new ones are made.
@@ -187,6 +189,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   // Whether a finished call, which isn't saved, has anything to send.
   const hasToSend = !stopped || lost.length > 0 || requests.length > 0
+  // What became of the paper and the requests; null if nothing was sent.
   const answer = saved?.raised ?? (hasToSend ? await raiseFinished(visit, paperRequest) : null)
   const raised = answer && withoutOthers(answer, orderedLines(), forDelivery)
   // Without a document to open the rep stays on the summary, which shows the new requests.

@@ -52,6 +52,7 @@ const shortWords = (docs: Raised['docs'] = []): string =>
  * add, about special orders and about parts that somebody else hands over.
  */
 export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = '', left = ''): Outcome {
+  // `failed`: the paper says something else than the sheet.
   const { note, failed } = paperNoteOf(followed && { ...followed, unasked: [] })
   const shortNote = shortWords(docs) + left
   const matchesSheet = !failed && !followed?.several.length && !followed?.missing.length && !shortNote
@@ -72,6 +73,7 @@ export function openedOutcome({ docs = [], followed, paper }: Raised, before: Pa
 
 /** The message after new documents were to be made. */
 export function outcomeOf(raised: Raised, { forDelivery, billable, before, note }: Press): Outcome {
+  // `followed`: what became of the paper that the call had before.
   const { docs = [], followed, paper } = raised
   // The call's documents, by their ids.
   const call = new Map(paper?.call.map(doc => [doc.id, doc]))

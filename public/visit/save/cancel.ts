@@ -83,6 +83,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   const { id, visit_date } = visit
   const say = messageFor(visit, place)
   if (removable.length) discarding.note(id)
+  // What was deleted or voided, and what was not, in words.
   const { gone, kept } = await clearPaper(removable)
   if (kept.length) {
     await readAgain(place)
@@ -170,6 +171,7 @@ function whyInProgress({ docs, removable, owes }: VisitPaper): Markup {
 
 /** Asks what to do with a saved call. The answers to choose from depend on its paper. */
 function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
+  // `removable`: documents that go with the call. `final`: those that stay, because they are signed or handed over.
   const { docs, removable, final, requested, lines, savedAt } = paper
   const { updated_at: shownSavedAt } = visit
   const isNewer = shownSavedAt && savedAt && Date.parse(savedAt) !== Date.parse(shownSavedAt)

@@ -88,6 +88,7 @@ async function holdOnDevice(
   say: Say,
 ): Promise<boolean> {
   await loadHeld()
+  // The held count that this save replaces.
   const held = toReplace(job)
   if (held && orderDiffers(held.payload.head.id, lines)) {
     say(heldPaperWords)
@@ -200,6 +201,7 @@ async function save(
     say(`${answer.where ?? ''}${answer.error}`)
     return null
   }
+  // What the save has changed on the call's paper, in words.
   let paper: PaperNote = { note: '', failed: false }
   if (answer.offline) {
     if (!(await rnChangeHeld(() => holdOnDevice(account, visit, lines, job, !!answer.busy, say)))) return null

@@ -165,6 +165,7 @@ function billedSums() {
 /** Adds up the call, and writes the totals below the sheet. */
 export function totals(): void {
   const isThrow = isThrowCall()
+  // `sale`, `net` (without incentives) and `credit` are money, `items` and `returning` are units. `ordered`: how many lines.
   const { sale, net, returning, credit, items, ordered, isBilled } = sumsOfCall()
   const countedLines = page.LINES.filter(line => line.counted !== null).length
   $('totCounted').hidden = isThrow

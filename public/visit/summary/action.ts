@@ -29,6 +29,7 @@ function labelOf(tooShort: Short[]): Label {
     const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — ${countHint()} first`
     return { words: 'Generate invoice', title }
   }
+  // `billed`: what new documents would bill. `asked`: what would be requested from the distributor.
   const { billed, asked } = toRaise(false)
   const kinds = billed.map(({ line }) => kindOfLine(line))
   if (kinds.length) {

@@ -37,6 +37,7 @@ function roundCases(): number {
 
 /** Draws the summary. `isFresh`: the call's paper has just been read, so it isn't read again. */
 export function renderSummary(isFresh = false): void {
+  // How many lines were just rounded to whole cases.
   const rounded = roundCases()
   drawRows(
     $('sumRows'),

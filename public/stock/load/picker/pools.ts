@@ -151,6 +151,7 @@ export async function loadComing(): Promise<void> {
   const request = ++lastRequest
   if (COMING?.through === through) return
   tell('lpMsg', 'Reading the calendar…', 'busy')
+  // `driven`: the ids of stores that a driver serves. `firstCalls`: the day of the next call at each store.
   const { stores, driven, first: firstCalls, shelves, error } = await readComing(through)
   if (request !== lastRequest) return
   if (error) {

@@ -52,6 +52,7 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
   const [typed, cell] = [box.value, box.closest('tr')!.querySelector('.case')!]
   if (figure(typed) <= 0) return isDone ? takeOffTicket(part, cell) : undefined
   const line = addPartToLoad(part)
+  // The manufacturer that bills the part, if one does, and the units in a case.
   const [oem, size] = [oemOf(part), line.cq ?? 0]
   const wholeCases = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
   const value = wholeCases === figure(typed) ? typed : String(wholeCases)
