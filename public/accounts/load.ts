@@ -100,13 +100,16 @@ export function noteAccountSaved(account: string): void {
  * requested as the page opens.
  */
 export const askDetails = early((list: string) => {
-  const all = list.split(' ')
+  const accountIds = list.split(' ')
   return Promise.all([
-    rnFetchAll(() => client.from('rn_account_contacts').select('*').in('account_id', all).order('sort')),
-    rnFetchAll(() => client.from('rn_account_employees').select('*').in('account_id', all).order('kind').order('sort')),
-    rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', all).order('sort')),
+    rnFetchAll(() => client.from('rn_account_contacts').select('*').in('account_id', accountIds).order('sort')),
+    rnFetchAll(() =>
+      client.from('rn_account_employees').select('*').in('account_id', accountIds).order('kind').order('sort'),
+    ),
+    rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', accountIds).order('sort')),
     rnFetchAll(
-      () => client.from('rn_account_pricing').select('account_id, part_no, container_cost').in('account_id', all),
+      () =>
+        client.from('rn_account_pricing').select('account_id, part_no, container_cost').in('account_id', accountIds),
       ['account_id', 'part_no'],
     ),
   ])
@@ -165,8 +168,8 @@ interface Answer<R> {
 }
 
 /**
- * Puts the rows that were read into `copies`, one of the page's maps by account. Only an answer of the backend itself counts as read. `accounts`: those
- * that weren't saved while the answer was on its way, so that it isn't out of date.
+ * Puts the rows that were read into `copies`, one of the page's maps by account. Only an answer of the backend itself counts as read. `accounts`:
+ * those that weren't saved while the answer was on its way, so that it isn't out of date.
  */
 function storeDetail<R extends { account_id: string }>(
   detail: Detail,

@@ -25,7 +25,7 @@ export function chooseAccount(dealer: string, account: string): void {
 /** Starts over from the workbook, if the territory's accounts are read: nothing is offered without them. */
 export function build(): void {
   if (!page.BOOK || !page.TERR) return
-  page.PAID = gather(page.BOOK.tabs, boxOf('since').value, new Date().getFullYear(), page.BOOK.payouts)
+  page.PAID = gather(page.BOOK.tabs, boxOf('since').value, new Date().getFullYear(), page.BOOK.payoutSide)
   page.DEALERS = dealersOf(page.PAID.people)
   void changed('paid')
   makePlan()

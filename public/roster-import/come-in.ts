@@ -21,13 +21,13 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
       'Not this login',
     )
   }
-  const all = Promise.resolve(
+  const territoriesAnswer = Promise.resolve(
     client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),
   )
-  const allTerritories = all.then(({ data }) => data ?? [])
+  const allTerritories = territoriesAnswer.then(({ data }) => data ?? [])
   // The territories that this person may work on.
   const mine = rnMyTerritories(client, allTerritories, role, territory_id)
-  const { error } = await all
+  const { error } = await territoriesAnswer
   if (error) return startLater('the territories', error.message)
   page.TERRS = await mine
   // The territory to begin with: the one that the address names, or else the person's own.

@@ -154,7 +154,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
   // On which side of zero the payouts are, if the sheet tells.
   const sideTold = sideOfPayouts(lines)
   // On which side of zero the payouts are; null if nobody can tell.
-  const payouts = sideTold ?? chosen
+  const payoutSide = sideTold ?? chosen
   const namesBySide = { above: [] as string[], below: [] as string[] }
   for (const [row, line] of lines.entries()) {
     const side = sideOf(line)
@@ -165,8 +165,8 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
       continue
     }
     if (side && isInTime) namesBySide[side].push(tidy(line.name))
-    if (side && side !== payouts) {
-      if (payouts && isInTime) returned.push(tidy(line.name))
+    if (side && side !== payoutSide) {
+      if (payoutSide && isInTime) returned.push(tidy(line.name))
       continue
     }
     const date = dateIn(line.date, line.name)

@@ -17,10 +17,10 @@ export const page = {
   /** The people on file at these accounts. */
   ROSTER: [] as Person[],
   /**
-   * The workbook's tabs. They are kept, so that the file need not be read again for another date or territory. `payouts`: on which side of zero the
-   * payouts are, as the rep has said where the sheet doesn't tell.
+   * The workbook's tabs. They are kept, so that the file need not be read again for another date or territory. `payoutSide`: on which side of zero
+   * the payouts are, as the rep has said where the sheet doesn't tell.
    */
-  BOOK: null as { file: string; tabs: Tab[]; payouts: Side | null } | null,
+  BOOK: null as { file: string; tabs: Tab[]; payoutSide: Side | null } | null,
   /** Who was paid, by the workbook; null until one was read. */
   PAID: null as PaidSummary | null,
   /** The dealerships where these people work. */

@@ -192,8 +192,8 @@ export function reviewCard(reading: CardReading, file: string, onFile: OnFile): 
   const { exists, secondName } = accountFound
   if (exists?.territory_id && exists.territory_id !== onFile.territory)
     return { file, name: secondName, skip: 'already in another territory' }
-  const copiedStore = reading.store === null && copiedFor(file, reading.name, exists, onFile.accounts)
-  if (copiedStore) return { file, name: secondName, skip: copyWords(copiedStore) }
+  const copiedForStore = reading.store === null && copiedFor(file, reading.name, exists, onFile.accounts)
+  if (copiedForStore) return { file, name: secondName, skip: copyWords(copiedForStore) }
   return {
     ...reading,
     ...priceListsFor(reading.card, exists, onFile),

@@ -169,13 +169,13 @@ export const becomesCell = (row: ReviewedCard): Markup =>
 
 /** The note below the box for the account number, which changes while somebody types. */
 export function numberNote(row: ReviewedCard): Markup {
-  const [typed, stored] = [row.card.account_no.trim(), onFileNo(row, onFile())]
-  if (stored && stored !== typed) {
-    return row.noTyped && typed
+  const [numberInBox, stored] = [row.card.account_no.trim(), onFileNo(row, onFile())]
+  if (stored && stored !== numberInBox) {
+    return row.noTyped && numberInBox
       ? goldNote(`replaces ${stored} on file with what you typed`)
       : quietNote(`${stored} on file is kept · type here to replace it`)
   }
-  if (typed) return html``
+  if (numberInBox) return html``
   return goldNote(
     isDistributor() || row.exists
       ? 'request it — or leave blank'

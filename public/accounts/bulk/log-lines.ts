@@ -16,7 +16,7 @@ export function shelfNotes(
 ): string[] {
   if (!shelf.ok) return []
   const { items, repeats, trimmed } = shelf
-  const lines = [
+  const lineWords = [
     counted(items.length, 'shelf line'),
     repeats.length && `(${counted(repeats.length, 'repeated part')} merged: ${commaList(repeats)})`,
     trimmed.length &&
@@ -24,15 +24,15 @@ export function shelfNotes(
   ]
   const { matched, noPricingRow, noShelfLine } = priced
   // Shelf parts that are missing on the card's Pricing tab are named one by one, because they pay no incentive.
-  const prices = [
+  const priceWords = [
     `${matched} priced from the Pricing tab`,
     noPricingRow.length &&
       `${counted(noPricingRow.length, 'shelf part')} with no Pricing row (${commaList(noPricingRow)})`,
     noShelfLine.length && `${counted(noShelfLine.length, 'Pricing row')} not on the shelf (${commaList(noShelfLine)})`,
   ]
   return [
-    lines.filter(Boolean).join(' '),
-    unpriced === null ? prices.filter(Boolean).join(', ') : `no incentives — ${unpriced}`,
+    lineWords.filter(Boolean).join(' '),
+    unpriced === null ? priceWords.filter(Boolean).join(', ') : `no incentives — ${unpriced}`,
     gone.length &&
       `took ${counted(gone.length, 'line')} off the shelf that the card does not list (${commaList(gone)})`,
     held.length &&

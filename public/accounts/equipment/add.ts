@@ -65,7 +65,7 @@ function readTyped() {
   const { part, description, serial, placed, cost } = boxes()
   const { from, isOwned } = originIn('eqFrom')
   const text = (box: HTMLInputElement) => box.value.trim() || null
-  const amount = numberIn(cost.value)
+  const costOrPrice = numberIn(cost.value)
   const machine = {
     id: newId,
     part_no: part.value.trim(),
@@ -74,7 +74,7 @@ function readTyped() {
     serial_no: text(serial),
     placed_on: text(placed),
     source: 'manual',
-    ...(isOwned ? { ownership: 'owned', sold_price: amount, sold_on: text(placed) } : { cost: amount }),
+    ...(isOwned ? { ownership: 'owned', sold_price: costOrPrice, sold_on: text(placed) } : { cost: costOrPrice }),
   }
   return { machine, from, isOwned }
 }

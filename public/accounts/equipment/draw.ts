@@ -16,10 +16,10 @@ function drawTables(): void {
   const [owned, lent] = [shown.filter(isOwned), shown.filter(machine => !isOwned(machine))]
   drawRows(bodyOf('eqLent'), html`${isAdding && addRows()}${lent.map(lentRow)}`)
   drawRows(bodyOf('eqOwned'), html`${owned.map(ownedRow)}`)
-  const hasNoneLent = !lent.length && !isAdding
-  $('eqLent').hidden = hasNoneLent
+  const hidesLent = !lent.length && !isAdding
+  $('eqLent').hidden = hidesLent
   $('eqOwnedPart').hidden = !owned.length
-  $('eqNone').hidden = !hasNoneLent
+  $('eqNone').hidden = !hidesLent
   draw(
     $('eqNone'),
     owned.length
@@ -29,12 +29,12 @@ function drawTables(): void {
 }
 
 export function renderEquipmentCard(): void {
-  const returned = equipment.EQUIP_ROWS.filter(machine => !isHere(machine)).length
+  const goneCount = equipment.EQUIP_ROWS.filter(machine => !isHere(machine)).length
   const restoreFocus = document.activeElement?.matches('#eqList tr *') && rememberFocus()
   $('cardEquip').hidden = false
   draw($('eqSub'), registerSummary(equipment.EQUIP_ROWS))
-  $('eqShow').hidden = !returned
-  $('eqShow').textContent = equipment.EQUIP_SHOW_GONE ? 'Hide returned' : `Show returned (${returned})`
+  $('eqShow').hidden = !goneCount
+  $('eqShow').textContent = equipment.EQUIP_SHOW_GONE ? 'Hide returned' : `Show returned (${goneCount})`
   for (const id of headButtons) $(id).hidden = false
   drawTables()
   if (equipment.EQUIP_ADDING) void offerPlaces('eqFrom', { owned: true })

@@ -79,15 +79,15 @@ function drawNeedButtons(): void {
   if (need && !count(need)) need = null
   const button = (what: Need, words: string) =>
     html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
-  const missing = !page.UNREAD && page.MISSING.size > 0
+  const isIncomplete = !page.UNREAD && page.MISSING.size > 0
   // Whether the page can tell at all that no call is overdue.
-  const isKnown = !missing && page.LASTCALL && shownStores().length > 0
+  const isKnown = !isIncomplete && page.LASTCALL && shownStores().length > 0
   draw(
     $('needs'),
     html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
       toResume > 0 && button('resume', `${toResume} to resume`)
     }${!overdue && !toResume && isKnown && html`<span class="muted">No call is overdue.</span>`}${
-      missing && html`<span class="msg">Could not read ${withAnd([...page.MISSING])}.</span>`
+      isIncomplete && html`<span class="msg">Could not read ${withAnd([...page.MISSING])}.</span>`
     }`,
   )
 }

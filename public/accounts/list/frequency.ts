@@ -16,7 +16,7 @@ interface FillResult {
 /** Estimates and saves the frequency of accounts that have none. */
 export async function fillFrequency(accounts: string[]): Promise<FillResult> {
   const [set, thin]: [FillResult['set'], string[]] = [[], []]
-  const failed = (error: { message: string } | null): FillResult => ({
+  const failedWith = (error: { message: string } | null): FillResult => ({
     set: [],
     thin,
     error: error?.message ?? NO_SIGNAL,
@@ -28,7 +28,7 @@ export async function fillFrequency(accounts: string[]): Promise<FillResult> {
       .from('rn_account_settings')
       .select('account_id, call_frequency_weeks')
       .in('account_id', some)
-    if (!isLive(settings)) return failed(settings.error)
+    if (!isLive(settings)) return failedWith(settings.error)
     for (const row of settings.data ?? []) if (row.call_frequency_weeks === null) lacksFrequency.add(row.account_id)
   }
   const wanted = accounts.filter(id => lacksFrequency.has(id))
@@ -39,7 +39,7 @@ export async function fillFrequency(accounts: string[]): Promise<FillResult> {
       client.from('rn_visits').select('id, account_id, visit_date').in('account_id', some),
     )
     // The device's older copy won't do: once set, a frequency is not estimated again.
-    if (!isLive(calls)) return failed(calls.error)
+    if (!isLive(calls)) return failedWith(calls.error)
     for (const [id, visits] of grouped(calls.data, visit => visit.account_id))
       dates.set(
         id,
@@ -61,7 +61,7 @@ export async function fillFrequency(accounts: string[]): Promise<FillResult> {
         .in('account_id', some)
         .is('call_frequency_weeks', null)
         .select('account_id')
-      if (error) return failed(error)
+      if (error) return failedWith(error)
       for (const row of data) savedIds.add(row.account_id)
     }
   }

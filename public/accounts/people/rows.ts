@@ -42,12 +42,12 @@ async function setRetired(people: { id: string }[], retired_at: string | null): 
 /** Retires those removed people who were ever paid, and returns their ids. Their row stays, because it names the account that the money went to. */
 async function retirePaid(gone: SavedPerson[]): Promise<{ paid: string[] } | { why: string }> {
   const ids = gone.map(({ id }) => id)
-  const payouts = await forIds(ids, some =>
+  const payoutCounts = await forIds(ids, some =>
     rnFetchAll(() => table().select('id, retired_at, rn_spiff_lines(count)').in('id', some)),
   )
-  if (!isLive(payouts)) return { why: payouts.error?.message ?? NO_SIGNAL }
+  if (!isLive(payoutCounts)) return { why: payoutCounts.error?.message ?? NO_SIGNAL }
   // The removed people who have payouts.
-  const paid = payouts.data.filter(({ rn_spiff_lines: [lines] }) => lines?.count)
+  const paid = payoutCounts.data.filter(({ rn_spiff_lines: [lines] }) => lines?.count)
   const retired_at = new Date().toISOString()
   const rows = paid.flatMap(({ id, retired_at: since }) => {
     const { id: _, ...person } = gone.find(one => one.id === id)!

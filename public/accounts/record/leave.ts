@@ -115,8 +115,8 @@ async function leadOn(entry: string | undefined, address: string): Promise<void>
 
 /** Shows what the address names, after Back or Forward. */
 async function followAddress(): Promise<void> {
-  const a = rnParam('a')
-  if (isShowing('detail') && a === page.CURRENT?.id) return
+  const accountId = rnParam('a')
+  if (isShowing('detail') && accountId === page.CURRENT?.id) return
   if (isShowing('detail') && isDirty()) {
     // Where Back or Forward was leading: the entry in the browser's history, and its address.
     const [entry, address] = [window.navigation?.currentEntry?.key, location.href]
@@ -124,7 +124,7 @@ async function followAddress(): Promise<void> {
     if (await leaveDetail()) await leadOn(entry, address)
     return
   }
-  if (accountWith(a)) return openAccount(a!, true)
+  if (accountWith(accountId)) return openAccount(accountId!, true)
   closeDetail()
   show('list')
 }

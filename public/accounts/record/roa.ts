@@ -9,7 +9,7 @@ import { sayOfSave, shownMessage } from './save.ts'
 
 async function takePayment(): Promise<void> {
   const { id, name, distributor_id, territory_id } = page.CURRENT!
-  const paid = await rnRoaDialog(client, {
+  const payment = await rnRoaDialog(client, {
     accountId: id,
     accountName: name,
     distributorId: distributor_id,
@@ -18,12 +18,12 @@ async function takePayment(): Promise<void> {
     receivedByName: page.ME!.name,
     from: 'today',
   })
-  if (!paid || page.CURRENT?.id !== id) return
-  const payWords = [PAY_WAYS[paid.how].word, paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
+  if (!payment || page.CURRENT?.id !== id) return
+  const payWords = [PAY_WAYS[payment.how].word, payment.how !== 'cash' && payment.ref].filter(Boolean).join(' ')
   sayOfSave(
-    `ROA $${paid.amount.toFixed(2)} recorded`,
+    `ROA $${payment.amount.toFixed(2)} recorded`,
     'ok',
-    `${payWords} — on the check-in sheet for the week ending ${paid.week}`,
+    `${payWords} — on the check-in sheet for the week ending ${payment.week}`,
   )
   setTimeout(() => {
     if (shownMessage().startsWith('ROA ')) sayOfSave('')

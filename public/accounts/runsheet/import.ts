@@ -127,7 +127,7 @@ const savedButNotShown = <R extends { id: string }>(shown: { id?: string }[], sa
 type ParsedCard = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
 /** Reads the calls of a workbook, and how old it is. */
-function readCalls(file: string, book: WorkBook): Pick<CardImport, 'file' | 'shelf' | 'visits' | 'spiff' | 'age'> {
+function readContents(file: string, book: WorkBook): Pick<CardImport, 'file' | 'shelf' | 'visits' | 'spiff' | 'age'> {
   // The shelf as the workbook lists it.
   const onCard = parseShelf(book, keyOf)
   const visits = readVisits(book, file, onCard)
@@ -139,10 +139,10 @@ function fillPage(
   account: Account,
   book: WorkBook,
   reading: ParsedCard,
-  calls: ReturnType<typeof readCalls>,
+  contents: ReturnType<typeof readContents>,
 ): CardImport {
   const { card, su, info } = reading
-  const { shelf: shelfOnCard, visits, spiff } = calls
+  const { shelf: shelfOnCard, visits, spiff } = contents
   const list = matchList(card.price_list, page.LISTS)
   const pricing = parsePricing(book, keyOf)
   // Some cards have the markup only in the lines of their Pricing tab.
@@ -167,8 +167,8 @@ function fillPage(
   void refreshCosts(account)
 
   return {
-    ...calls,
-    account: account.name,
+    ...contents,
+    accountName: account.name,
     card,
     su,
     info,
@@ -176,7 +176,7 @@ function fillPage(
     pricing,
     priced,
     unread: unreadIn(reading, shelfOnCard, pricing, spiff, visits),
-    held: notTaken,
+    notTaken,
     lines: shelf.SHELF.length,
     gone: {
       lines: shelfOnCard.ok ? partsGone(savedLines, shelf.SHELF) : [],
@@ -233,18 +233,18 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   const isWanted = await isItsCard(account, reading.card, file.name)
   if (!isLatest()) return
   if (!isWanted) return showMessage(html`<b>Import cancelled.</b> Nothing was changed.`)
-  const calls = readCalls(file.name, book)
+  const contents = readContents(file.name, book)
   // Whether the store is set up is told from the page, not from what is on file: another workbook may have filled the page already and wait for the
   // save.
   const isSetUp = shelf.SHELF.length > 0 || EMP.some(({ name }) => name)
-  const isOld = isOfEarlierYear(calls.age) && isSetUp
-  const { visits, age } = calls
+  const isOld = isOfEarlierYear(contents.age) && isSetUp
+  const { visits, age } = contents
   keepCalls({ file: file.name, year: age.year, visits: visits.ok ? visits.visits : [] }, isOld)
   lastFile = file
-  if (isOld && !isWhole) draw($('cardRead'), callsOnlyReport(calls))
+  if (isOld && !isWhole) draw($('cardRead'), callsOnlyReport(contents))
   else {
-    const taken = fillPage(account, book, reading, calls)
-    valuesNotTaken = taken.held
+    const taken = fillPage(account, book, reading, contents)
+    valuesNotTaken = taken.notTaken
     otherPayoutAccounts = taken.moved
     draw($('cardRead'), reportOf(taken))
   }

@@ -23,7 +23,7 @@ export interface Kept {
 export interface CardImport {
   file: string
   /** The open account's name. */
-  account: string
+  accountName: string
   /** What the workbook says of the store itself: its number, address, terms and contacts, for instance. */
   card: Card
   /** Whether the workbook has a "Set Up Sheet" (`su`), and an "Info Sheet". */
@@ -42,7 +42,7 @@ export interface CardImport {
   visits: ReturnType<typeof parseVisits>
   age: Age
   /** The card's values that were not taken. */
-  held: Kept[]
+  notTaken: Kept[]
   /** Cells that can't be read, by tab and row. */
   unread: string[]
   /** How many lines the shelf has after the import. */
@@ -179,14 +179,14 @@ function spiffNotes({ spiff }: CardImport): (Markup | false)[] {
 }
 
 function importNotes(taken: CardImport): (Markup | false)[] {
-  const { card, held, unread, su, info, account } = taken
+  const { card, notTaken, unread, su, info, accountName } = taken
   const name = nameOnCard(card)
   return [
     ...goneNotes(taken),
     unread.length > 0 && html`<b>${unreadWords(unread)}.</b> The account keeps what it has there.`,
-    held.length > 0 &&
-      html`<b>Kept ${counted(held.length, 'value')} already set on this account</b>
-        (${held.map(({ k }) => fieldWords(k)).join(', ')}) rather than the card's.
+    notTaken.length > 0 &&
+      html`<b>Kept ${counted(notTaken.length, 'value')} already set on this account</b>
+        (${notTaken.map(({ k }) => fieldWords(k)).join(', ')}) rather than the card's.
         <span id="cardInstead"><button type="button" class="link">Use the card's values instead</button>.</span>`,
     !!(card.service_manager || card.parts_manager) &&
       html`<b>Check the two managers.</b> The card labels both of them just "Manager" — it never says which is service and which is parts.
@@ -200,8 +200,8 @@ function importNotes(taken: CardImport): (Markup | false)[] {
       card.markup === null &&
       html`<b>Set Up Sheet row 9 gave no labor rate or markup</b>, so nothing at this account can price out until they are filled in.`,
     !!name &&
-      norm(name) !== norm(account) &&
-      html`<b>The card calls this account "${name}"</b>, but you opened "${account}". Nothing was renamed — check you have the right card.`,
+      norm(name) !== norm(accountName) &&
+      html`<b>The card calls this account "${name}"</b>, but you opened "${accountName}". Nothing was renamed — check you have the right card.`,
     !su && html`<b>No Set Up Sheet</b> — price list, state, manufacturer, group and terms could not be read.`,
     !info && html`<b>No Info Sheet</b> — account number, address, city, ZIP and phone could not be read.`,
     ...spiffNotes(taken),

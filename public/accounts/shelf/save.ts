@@ -220,13 +220,13 @@ async function sendRequest(
   const shares = { new_advisor, new_tech, new_alt, old_advisor, old_tech, old_alt }
   const table = () => client.from('rn_spiff_changes')
   // Notes the request as one that this page shows.
-  const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: inForce, new: triplet })
+  const noteShown = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: inForce, new: triplet })
   const correct = async (id: string) => {
     // oxlint-disable-next-line fieldhand/one-way -- corrects a request that still waits
     const corrected = await table().update(shares).eq('id', id).eq('status', 'requested').select('id')
     if (corrected.data?.length === 0)
       return 'the earlier request has just been decided. Press Save again to ask for this one'
-    if (!corrected.error) show(id)
+    if (!corrected.error) noteShown(id)
     return refusal(corrected)
   }
   if (request) return correct(request.id)
@@ -244,7 +244,7 @@ async function sendRequest(
     })
     .select('id')
   if (!inserted.error || inserted.error.code === '23505') unansweredIds.delete(line)
-  if (!inserted.error) show(id)
+  if (!inserted.error) noteShown(id)
   return inserted.error?.code === '23505' ? correct(id) : refusal(inserted)
 }
 

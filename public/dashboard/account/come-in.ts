@@ -11,10 +11,11 @@ import { readAccount, readFigures } from './read.ts'
 type Settings = NonNullable<Awaited<ReturnType<typeof readAccount>>[1]['data']>
 
 export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Promise<unknown>): Promise<void> {
-  const [[found, settings], territories] = await Promise.all([readAccount(id), readTerritories(), weekEnd])
+  const [[accountAnswer, settings], territories] = await Promise.all([readAccount(id), readTerritories(), weekEnd])
   // A refusal means that there is no such account. After any other error nobody knows, and the page tries again.
-  if (found.error && (!found.status || found.status >= 500)) return startLater('this account', found.error.message)
-  const account = found.data
+  if (accountAnswer.error && (!accountAnswer.status || accountAnswer.status >= 500))
+    return startLater('this account', accountAnswer.error.message)
+  const account = accountAnswer.data
   page.TERRS = territories.data ?? []
   page.TERR = page.TERRS.find(territory => territory.id === account?.territory_id) ?? null
   rnNav('dashboard.html', me.role, page.TERR?.id, me.territory_id)

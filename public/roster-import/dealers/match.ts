@@ -9,7 +9,7 @@ export interface Dealer {
   /** The dealership's name as the sheet first spells it. */
   label: string
   /** How many people of the dealership were paid. */
-  n: number
+  paidPeopleCount: number
 }
 
 /** One key for all spellings of a dealership's name. */
@@ -21,8 +21,8 @@ export function dealersOf(people: PaidPerson[]): Dealer[] {
   for (const { dealers: spellings } of people) {
     for (const key of new Set(spellings.map(dealerKey))) {
       const label = spellings.find(spelling => dealerKey(spelling) === key)!
-      const dealer = dealers.get(key) ?? { key, label, n: 0 }
-      dealers.set(key, { ...dealer, n: dealer.n + 1 })
+      const dealer = dealers.get(key) ?? { key, label, paidPeopleCount: 0 }
+      dealers.set(key, { ...dealer, paidPeopleCount: dealer.paidPeopleCount + 1 })
     }
   }
   return [...dealers.values()].sort((a, b) => a.label.localeCompare(b.label))

@@ -46,7 +46,7 @@ async function writeAll(adds: PlanEntry[], fills: PlanEntry[], written: Written)
   try {
     for (const [done, entry] of fills.entries()) {
       progress('Filling in', done, fills.length)
-      written[(await fillIn(entry, entry.row!)) ? 'filled' : 'refused'] += 1
+      written[(await fillIn(entry, entry.personOnFile!)) ? 'filled' : 'refused'] += 1
     }
   } catch (error) {
     return `after ${written.added.length} added and ${written.filled} filled in: ${(error as Error).message}`

@@ -49,7 +49,7 @@ export interface PlanEntry {
   account: string
   person: PaidPerson
   /** The person on file, if the account has them already; else null. */
-  row: Person | null
+  personOnFile: Person | null
   act: Act
   /** What the sheet knows and the person on file lacks. */
   fills: Fills
@@ -110,7 +110,9 @@ const paymentRank = ({ acct, last, lastRow }: PaidPerson) =>
  */
 function isOutdone(one: UntickedEntry, all: UntickedEntry[]): boolean {
   const isSame = (other: UntickedEntry) =>
-    one.row && other.row ? one.row === other.row : nameKey(one.person.data.name) === nameKey(other.person.data.name)
+    one.personOnFile && other.personOnFile
+      ? one.personOnFile === other.personOnFile
+      : nameKey(one.person.data.name) === nameKey(other.person.data.name)
   return all.some(other => other !== one && isSame(other) && paymentRank(other.person) > paymentRank(one.person))
 }
 
@@ -140,8 +142,8 @@ export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, 
       if (!account || account === 'skip' || found.has(key)) continue
       const rows = peopleMatching(person, rosterOf.get(account) ?? [])
       const fills = rows[0] ? fillsOf(rows[0], person.data) : {}
-      const row = rows.length === 1 ? rows[0]! : null
-      found.set(key, { key, account, person, row, act: actOf(person, rows, fills), fills })
+      const personOnFile = rows.length === 1 ? rows[0]! : null
+      found.set(key, { key, account, person, personOnFile, act: actOf(person, rows, fills), fills })
     }
   }
   // The entries, by the account's id.

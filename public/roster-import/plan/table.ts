@@ -19,8 +19,8 @@ const actWords: Record<Act, (entry: PlanEntry) => Markup | string> = {
       .join(', ')}`,
   none: () => 'already on the account, nothing blank to fill',
   retired: () => 'retired — left alone',
-  differs: ({ row }) =>
-    html`<span class="gold">a different payout account is on file (${row!.account_number!.slice(-4)}) — left alone</span>`,
+  differs: ({ personOnFile }) =>
+    html`<span class="gold">a different payout account is on file (${personOnFile!.account_number!.slice(-4)}) — left alone</span>`,
   other: () => html`<span class="gold">also paid under another payout account — left alone</span>`,
   unclear: () => html`<span class="gold">several people here have this name or payout account — left alone</span>`,
 }
@@ -33,14 +33,14 @@ const kindBox = ({ key, kind, person }: PlanEntry) =>
   )}</select>`
 
 function entryRow(entry: PlanEntry): Markup {
-  const { key, act, on, row, person } = entry
+  const { key, act, on, personOnFile, person } = entry
   const { name, account_number, email, phone, dob, address, city, state, postal_code } = person.data
   const none = html`<span class="muted">none</span>`
   return html`<tr class="${isWritten(entry) && !on && 'off'}">
     <td>${isWritten(entry) && html`<input type="checkbox" data-on="${key}" aria-label="${name}" autocomplete="off"${on && html` checked`}>`}</td>
     <td>${name}</td>
     <td class="${!isWritten(entry) && 'muted'}">${actWords[act](entry)}</td>
-    <td>${act === 'add' ? kindBox(entry) : html`<span class="muted">${row && kinds[row.kind as Kind]}</span>`}</td>
+    <td>${act === 'add' ? kindBox(entry) : html`<span class="muted">${personOnFile && kinds[personOnFile.kind as Kind]}</span>`}</td>
     <td>${account_number ? lastFour(account_number) : none}</td>
     <td>${email}</td>
     <td>${phone}</td>
@@ -70,7 +70,7 @@ export const ticked = (act: Act): PlanEntry[] => page.PLAN.filter(entry => entry
 /** How many people wait until the rep chooses an account for their dealership. */
 function countUnplaced(): number {
   const open = page.DEALERS.filter(dealer => !accountOf(dealer, page.MAP, page.ACCTS))
-  return open.reduce((sum, { n }) => sum + n, 0)
+  return open.reduce((sum, { paidPeopleCount }) => sum + paidPeopleCount, 0)
 }
 
 function sayCounts(): void {

@@ -50,7 +50,7 @@ export async function readFile(file: File): Promise<void> {
   const tabs = await tabsOf(file)
   if (request !== lastRequest) return
   if (!Array.isArray(tabs)) return refuse(tabs)
-  page.BOOK = { file: file.name, tabs, payouts: null }
+  page.BOOK = { file: file.name, tabs, payoutSide: null }
   tell('message', '')
   build()
   $('said').scrollIntoView({ block: 'nearest' })

@@ -26,7 +26,7 @@ function paidLine({ people, payments, inContacts }: PaidSummary): Markup {
 /** Asks which payments were paid out, where the sheet doesn't tell. */
 function question({ above, below }: NonNullable<PaidSummary['unclear']>): Markup {
   const option = (side: Side, names: string[]) =>
-    html`<option value="${side}"${page.BOOK!.payouts === side && html` selected`}>${side} zero: ${firstFew([...new Set(names)], 3)}</option>`
+    html`<option value="${side}"${page.BOOK!.payoutSide === side && html` selected`}>${side} zero: ${firstFew([...new Set(names)], 3)}</option>`
   return html`<p class="msg"><label>Some amounts are above zero and some below, so the sheet does not say which payments came back. Which ones were paid out?
     <select id="payouts" autocomplete="off"><option value="">— choose —</option>${option('above', above)}${option('below', below)}</select></label></p>`
 }
@@ -56,7 +56,7 @@ function drawSummary(): void {
 export function wireSummary(): void {
   whenChanged(['paid'], drawSummary)
   $('saidBody').addEventListener('change', ({ target }) => {
-    page.BOOK!.payouts = ((target as HTMLSelectElement).value || null) as Side | null
+    page.BOOK!.payoutSide = ((target as HTMLSelectElement).value || null) as Side | null
     build()
     $('payouts').focus({ preventScroll: true })
   })

@@ -52,13 +52,13 @@ function headLine(load: Load): Markup {
 
 /** The total of each part that is on several lines. These lines are not merged, because each addition is fetched separately. */
 function totalsByPart(): Map<string, number> {
-  const all = new Map<string, number[]>()
+  const quantities = new Map<string, number[]>()
   for (const { part_no, qty_requested } of page.LINES) {
     const key = (part_no ?? '').toUpperCase()
-    all.set(key, [...(all.get(key) ?? []), qty_requested])
+    quantities.set(key, [...(quantities.get(key) ?? []), qty_requested])
   }
   return new Map(
-    [...all]
+    [...quantities]
       .filter(([, asked]) => asked.length > 1)
       .map(([key, asked]) => [key, asked.reduce((sum, qty) => sum + qty)]),
   )
@@ -140,8 +140,9 @@ export function takeFromQueue(): void {
 export function render(): void {
   if (!isEditable()) page.LINES.forEach(dropTyped)
   // The totals of the parts that are on several lines, by part number.
-  const sum = totalsByPart()
-  const rows = (lines: PullLine[]) => html`${lines.map(line => row(line, sum.get((line.part_no ?? '').toUpperCase())))}`
+  const partTotals = totalsByPart()
+  const rows = (lines: PullLine[]) =>
+    html`${lines.map(line => row(line, partTotals.get((line.part_no ?? '').toUpperCase())))}`
   const added = page.LINES.filter(isToFetch)
   draw($('sheetSub'), headLine(page.DOC!))
   drawRows($('sheetRows'), rows(page.LINES.filter(line => !isToFetch(line))))

@@ -121,11 +121,11 @@ export function parseCard(book: WorkBook): CardReading {
     return ''
   }
   // The labels are just "Manager" and "Email": their order tells whose they are.
-  const [managers, emails] = [labelled(info, /^manager$/i), labelled(info, /^e-?mail$/i)]
+  const [managerRows, emailRows] = [labelled(info, /^manager$/i), labelled(info, /^e-?mail$/i)]
   /** The name and the mail address of one of the three contacts. */
   const contact = (place: number) => ({
-    name: firstText(person(cell(info, managers[place] ?? 0, 2)), person(cell(setUp, 3 + place, 4))),
-    email: firstText(person(cell(info, emails[place] ?? 0, 2)), person(cell(setUp, 3 + place, 8))),
+    name: firstText(person(cell(info, managerRows[place] ?? 0, 2)), person(cell(setUp, 3 + place, 4))),
+    email: firstText(person(cell(info, emailRows[place] ?? 0, 2)), person(cell(setUp, 3 + place, 8))),
   })
   const [service, parts, accounting] = [contact(0), contact(1), contact(2)]
   // On some templates this cell doesn't name a price list, but the shop's own software.

@@ -43,9 +43,9 @@ export interface Spiff {
 /** Headings over a column of names. */
 const nameHeading = /^(service\s*writer|advisor|technician|tech|name)$/i
 /** Headings over the names of technicians. */
-const technicians = /^tech/i
+const technicianHeading = /^tech/i
 /** Headings over the names of advisors. */
-const advisors = /^(service\s*writer|advisor)$/i
+const advisorHeading = /^(service\s*writer|advisor)$/i
 
 /** A heading and the people under it, up to the next one. */
 interface Block {
@@ -67,7 +67,7 @@ function blocksOf(rows: Rows): Block[] {
   return heads.map((row, i) => {
     const nameColumn = columnIn(row, nameHeading)
     const heading = cell(rows, row, nameColumn)
-    const isTechnician = technicians.test(heading) || (i > 0 && !advisors.test(heading))
+    const isTechnician = technicianHeading.test(heading) || (i > 0 && !advisorHeading.test(heading))
     return {
       headRow: row,
       lastRow: (heads[i + 1] ?? rows.length + 1) - 1,
@@ -125,7 +125,7 @@ type Reading = Spiff | (Unread & { sheetName?: string })
 const keyOf = ({ kind, name }: Pick<SpiffPerson, 'kind' | 'name'>) => `${kind} ${norm(name)}`
 
 /** A payout account, whose it is, and in which row of which tab. */
-interface Payout {
+interface PayoutAccount {
   personKey: string
   account: string
   place: string
@@ -137,15 +137,15 @@ export function parseSpiff(book: WorkBook, year: number): Reading {
   /** The names of the "spiff" tabs, the newest first. */
   const tabs = book.SheetNames.filter(name => /spiff/i.test(name)).sort((a, b) => inOrder(b, a))
   /** The payout accounts on each tab, in the order of `tabs`. */
-  const payouts: Payout[][] = tabs.map(() => [])
-  const readings = tabs.map((tab, i) => peopleOn(book, tab, payouts[i]!))
+  const payoutAccounts: PayoutAccount[][] = tabs.map(() => [])
+  const readings = tabs.map((tab, i) => peopleOn(book, tab, payoutAccounts[i]!))
   /** What the newest tab says that lists anybody. */
   const read = readings.find(each => each.ok && each.people.length) ?? readings[0]
   if (!read?.ok) return read ?? { ok: false, why: 'no spiff tab' }
   /** The payout accounts on all tabs of the same year as that one. */
-  const payoutsOfYear = payouts.filter((_, i) => !inOrder(tabs[i]!, read.sheetName)).flat()
+  const accountsOfYear = payoutAccounts.filter((_, i) => !inOrder(tabs[i]!, read.sheetName)).flat()
   for (const person of read.people) {
-    const own = payoutsOfYear.filter(({ personKey }) => personKey === keyOf(person))
+    const own = accountsOfYear.filter(({ personKey }) => personKey === keyOf(person))
     /** Whether all tabs of that year have the same account for this person. */
     const isOne = new Set(own.map(({ account }) => account.replace(/\D/g, ''))).size < 2
     person.account_number = (isOne && own[0]?.account) || ''
@@ -169,7 +169,7 @@ export function peopleAndAge(
   return { spiff, age: ageOf(calls, file, thisYear, [day ?? '', spiff.sheetName ?? '']) }
 }
 
-function peopleOn(book: WorkBook, sheetName: string, payouts: Payout[]): Reading {
+function peopleOn(book: WorkBook, sheetName: string, payoutAccounts: PayoutAccount[]): Reading {
   const rows = rowsOf(book.Sheets[sheetName]!, () => true)
   const blocks = blocksOf(rows)
   if (!blocks.length) return { ok: false, why: 'found the tab, but no header row it recognises', sheetName }
@@ -203,7 +203,7 @@ function peopleOn(book: WorkBook, sheetName: string, payouts: Payout[]): Reading
       const account = payoutAccount(rows, row, block, written =>
         spiff.unread.push(`${sheetName} row ${row}: ${written}`),
       )
-      if (account) payouts.push({ personKey: key, account, place: `${sheetName} row ${row}` })
+      if (account) payoutAccounts.push({ personKey: key, account, place: `${sheetName} row ${row}` })
       if (knownPeople.has(key)) continue
       knownPeople.add(key)
       spiff.people.push({

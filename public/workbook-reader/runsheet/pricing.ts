@@ -103,9 +103,9 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
     unread: [],
   }
   const figureAt = figuresOn(rows, 'Pricing', pricing.unread)
-  const name = namesOn(rows, 'Pricing', pricing.unread)
+  const nameAt = namesOn(rows, 'Pricing', pricing.unread)
   for (let row = heads + 1; row <= rows.length; row++) {
-    const part_no = name(row, columns.get('part')!)
+    const part_no = nameAt(row, columns.get('part')!)
     if (!part_no || part_no === '0') continue
     if (!isPart(part_no)) {
       pricing.skipped.push(part_no)

@@ -60,12 +60,12 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   const { rows, heads } = setUp
   const headings = (rows[heads - 1] ?? []).map((_, i) => cell(rows, heads, i + 1).toLowerCase())
   const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [], unread: [] }
-  const figure = figuresOn(rows, 'Set Up Sheet', shelf.unread)
-  const name = namesOn(rows, 'Set Up Sheet', shelf.unread)
+  const figureAt = figuresOn(rows, 'Set Up Sheet', shelf.unread)
+  const nameAt = namesOn(rows, 'Set Up Sheet', shelf.unread)
   // These columns are found by their headings only, and not by their places: if one is missing, another column is in its place.
   const columnReader = (unit: Unit, isIt: (heading: string) => boolean) => {
     const at = headings.findIndex(isIt)
-    return (row: number) => (at < 0 ? null : aboveZero(figure(row, at + 1, unit)))
+    return (row: number) => (at < 0 ? null : aboveZero(figureAt(row, at + 1, unit)))
   }
   const gallons = columnReader('gallons', heading => heading.includes('gallon'))
   const retail = columnReader('money', heading => heading.startsWith('retail'))
@@ -74,10 +74,10 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   /** The parts that were read already, by their keys. */
   const seenParts = new Map<string, CardLine>()
   for (let row = heads + 1; row <= Math.min(200, rows.length); row++) {
-    const part_no = name(row, 2)
+    const part_no = nameAt(row, 2)
     if (isBroken(rows[row - 1]![1])) shelf.isCut = true
     if (!part_no || part_no === '0') continue
-    const par = stockLevel(figure(row, 3, 'pieces', 0))
+    const par = stockLevel(figureAt(row, 3, 'pieces', 0))
     const service_label = labelLine(cell(rows, row, 8), shelf.trimmed)
     const earlier = seenParts.get(keyOf(part_no))
     if (earlier) {

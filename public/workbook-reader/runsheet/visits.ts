@@ -235,11 +235,11 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   if (!layout)
     return { ok: false, why: 'none of this account’s products appear across the grid', unread, day: dayOn(rows, heads) }
 
-  const figure = figuresOn(rows, tab, unread)
+  const figureAt = figuresOn(rows, tab, unread)
   // Older grids have their headings higher up, and no stock levels over them.
   const columns = layout.columns.map(each => ({
     ...each,
-    par: heads < usualHeadRow ? null : figure(heads - 1, each.column, 'pieces', 0),
+    par: heads < usualHeadRow ? null : figureAt(heads - 1, each.column, 'pieces', 0),
   }))
   const calls = callsOn(rows, layout)
   /** How the messages name a row of this tab. */
@@ -248,7 +248,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], aside, tabs: [], unread }
   for (const call of calls) {
     const { row, week, unread: words } = call
-    const lines = linesOf(call, columns, figure)
+    const lines = linesOf(call, columns, figureAt)
     // A row without figures is no call yet, even if its week is filled in already.
     if (!lines.length) continue
     const date = call.date ?? week

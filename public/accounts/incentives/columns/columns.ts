@@ -137,10 +137,10 @@ export async function rebuildGrid(): Promise<void> {
   if (!account) return
   const columns = spiff.COLUMNS
   const renamedCount = columns.filter(({ label, locked }) => label && !locked).length
-  const them = columns.length === 1 ? 'Its 1 column is' : `Its ${columns.length} columns are`
+  const columnsWords = columns.length === 1 ? 'Its 1 column is' : `Its ${columns.length} columns are`
   const question = [
     'Rebuild this grid from the price list?',
-    `${them} replaced and you choose the shape again.${renamedCount ? `\n${counted(renamedCount, 'heading')} you typed will be lost.` : ''}`,
+    `${columnsWords} replaced and you choose the shape again.${renamedCount ? `\n${counted(renamedCount, 'heading')} you typed will be lost.` : ''}`,
     'Payouts already saved are NOT affected — a saved line carries its own rate.',
   ]
   if (!(await rnConfirm(question.join('\n\n'), { ok: 'Yes', isCostly: true }))) return

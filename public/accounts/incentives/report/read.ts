@@ -130,9 +130,9 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
     const note = (written: string) => void unread.push(`row ${i + 2}: ${written}`)
     // Leaves out a line whose code or service name can't be read. Without the code nobody can tell whose line it is, and without the name it would
     // pass for a subtotal.
-    const lost = [row[3], row[5]].find(isBroken)
-    if (lost) {
-      note(writtenIn(lost))
+    const brokenCell = [row[3], row[5]].find(isBroken)
+    if (brokenCell) {
+      note(writtenIn(brokenCell))
       continue
     }
     const figure = (column: number, unit: Unit) => figureIn(withoutUnit(row[column], unit), note)

@@ -77,11 +77,11 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
 
 /** Asks before a save leaves out money of a commission report that nobody has been given yet. */
 async function agreesToLeaveOut(): Promise<boolean> {
-  const { DMS_UNPLACED: unplaced, DMS_LOOSE: loose } = spiff
-  if (unplaced.length) {
-    const [have, them] = unplaced.length === 1 ? ['has', 'it'] : ['have', 'them']
-    const holding = money(sum(unplaced.map(({ amount }) => amount)))
-    const words = `${counted(unplaced.length, 'line')} from the report ${have} no column on this grid and no answer yet, holding ${holding}.`
+  const { DMS_UNPLACED: unplacedLines, DMS_LOOSE: unassignedPayees } = spiff
+  if (unplacedLines.length) {
+    const [have, them] = unplacedLines.length === 1 ? ['has', 'it'] : ['have', 'them']
+    const holding = money(sum(unplacedLines.map(({ amount }) => amount)))
+    const words = `${counted(unplacedLines.length, 'line')} from the report ${have} no column on this grid and no answer yet, holding ${holding}.`
     if (!(await rnConfirm(`${words}\n\nSaving now leaves ${them} out. Carry on?`, { ok: 'Continue' }))) return false
   }
   // The report's money for the parts people that none of them has been given yet.
@@ -90,11 +90,11 @@ async function agreesToLeaveOut(): Promise<boolean> {
     const words = `${money(pot)} of the report’s parts money is not given to anybody yet.`
     if (!(await rnConfirm(`${words}\n\nSaving now leaves it out. Carry on?`, { ok: 'Continue' }))) return false
   }
-  if (!loose.length) return true
-  const are = loose.length === 1 ? 'is' : 'are'
-  const holding = money(sum(loose.flatMap(({ spiff: spiffMoney, oem }) => [spiffMoney, oem])))
-  const words = `${counted(loose.length, 'payee')} from the report ${are} still unassigned, holding ${holding} between them:`
-  const names = loose.map(({ name }) => name).join(', ')
+  if (!unassignedPayees.length) return true
+  const are = unassignedPayees.length === 1 ? 'is' : 'are'
+  const holding = money(sum(unassignedPayees.flatMap(({ spiff: spiffMoney, oem }) => [spiffMoney, oem])))
+  const words = `${counted(unassignedPayees.length, 'payee')} from the report ${are} still unassigned, holding ${holding} between them:`
+  const names = unassignedPayees.map(({ name }) => name).join(', ')
   return rnConfirm(`${words}\n\n${names}\n\nSaving now pays everybody else and leaves them out. Carry on?`, {
     ok: 'Continue',
   })
@@ -187,7 +187,7 @@ async function saveWeek(): Promise<boolean> {
   const isOpen = () => spiff.FOR === account.id && spiff.SHOWN_WEEK === week
   const sayIfOpen = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)
 
-  const atSave = allTexts()
+  const textsAtSave = allTexts()
   const lines = linesToPay()
   // The saved lines that a box shows. Those that were not turned in are replaced.
   const linesInBoxes = savedLines().shown
@@ -246,7 +246,7 @@ async function saveWeek(): Promise<boolean> {
     ? `Saved ${counted(lineCount, 'line')}.`
     : clearedWords(sentBefore.length ? null : linesToReplace.length, saved.lines.length)
   const sayDone = () => sayIfOpen(html`${doneWords}${unsavedNote(unsavedKeys().length, 'while it saved')}`, 'ok')
-  showSavedWeek(saved, atSave)
+  showSavedWeek(saved, textsAtSave)
   sayDone()
   await refresh(account)
   // `refresh` has redrawn the card, and its total has replaced the message. Another act may have said something meanwhile: that stays.
