@@ -617,6 +617,36 @@ test('a price of 0 is none, a sum no product, and whoever would earn nothing any
   ])
 })
 
+test('a list is marked as one with spiffs by its own tab, whatever columns the others have', async () => {
+  const [marked, unmarked, emptied, part] = await Promise.all([
+    aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Marked', oem: true }),
+    aList('Unmarked'),
+    aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Emptied', oem: true }),
+    aProduct('P-1'),
+  ])
+  for (const list of [marked, emptied]) await aPrice(list, part, 9.5, { advisor_spiff: 2 })
+  await aPrice(unmarked, part, 9.5)
+  const plain: Cells = [
+    ['Item', 'Price'],
+    ['P-1', 9.5],
+  ]
+  const withSpiff = (spiff: number | null): Cells => [
+    ['Item', 'Advisor', 'Tech'],
+    ['P-1', spiff, null],
+  ]
+  await open()
+  await read({ Marked: plain, Unmarked: plain, New: plain, Emptied: withSpiff(null), Paid: withSpiff(2) })
+  await applied()
+  const lists = await sql('select name, oem from rn_price_lists where distributor_id = $1')
+  expect(Object.fromEntries(lists.map(({ name, oem }) => [name, oem]))).toEqual({
+    Marked: true,
+    Unmarked: false,
+    New: false,
+    Emptied: false,
+    Paid: true,
+  })
+})
+
 test('a part that the tab of corporate prices lacks stays the manufacturer’s, unless somebody says otherwise', async () => {
   await Promise.all([aProduct('115', { oem: 'Motorcraft' }), aProduct('203', { oem: 'Motorcraft' })])
   const tags = async () =>

@@ -32,16 +32,20 @@ export async function writeLists(
   return new Map(written.map(({ id, name }) => [name, id]))
 }
 
-/** Whether a list is marked as one with spiffs: the workbook has some for it, or the list is marked already and has none on file yet. */
+/**
+ * Whether a list is marked as one with spiffs: the workbook has some for it, or the list is marked already and doesn't lose them. It loses none if it
+ * has none on file yet, or if its tab has no such column.
+ */
 function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
-  if ([...members.values()].some(({ advi, tech }) => advi !== null || tech !== null)) return true
+  const spiffsRead = [...members.values()].flatMap(({ advi, tech }) => [advi, tech])
+  if (spiffsRead.some(spiff => typeof spiff === 'number')) return true
   /** The list of this name that is on file. */
   const known = lists.find(list => list.name === name)
   /** The prices on that list that have a spiff. */
   const spiffs = prices.filter(
     row => row.price_list_id === known?.id && (row.advisor_spiff !== null || row.tech_spiff !== null),
   )
-  return !!known?.oem && !spiffs.length
+  return !!known?.oem && (spiffsRead.includes(undefined) || !spiffs.length)
 }
 
 /** A product as the database has it after the import. */
