@@ -6,7 +6,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles, wholeDay } from './kit.ts'
-import { gate } from './line.ts'
+import { gate, refusing } from './line.ts'
 import { masterHeadings as headings, workbook, type Cells } from './workbook.ts'
 
 const { site, open: openPage } = frame()
@@ -645,6 +645,26 @@ test('a list is marked as one with spiffs by its own tab, whatever columns the o
     Emptied: false,
     Paid: true,
   })
+})
+
+test('prices on file that can’t be read are no new ones: the preview says so, until they are read', async () => {
+  await aPrice(await aList('West'), await aProduct('P-1'), 9.5)
+  await open()
+  site.line.by(refusing('rn_price_list_items'))
+  const tabs = {
+    West: [
+      ['Item', 'Price'],
+      ['P-1', null],
+    ] satisfies Cells,
+  }
+  await read(tabs, { pricing: true })
+  const unread = 'The prices on file could not be read, so parts may wrongly count as new'
+  expect(await text('summary')).toContain(unread)
+  site.line.by()
+  await read(tabs)
+  const summary = await text('summary')
+  expect(summary).toContain('1 price ends, because the price column is blank: P-1 (West)')
+  expect(summary).not.toContain(unread)
 })
 
 test('a part that the tab of corporate prices lacks stays the manufacturer’s, unless somebody says otherwise', async () => {

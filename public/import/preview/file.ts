@@ -103,10 +103,7 @@ async function sheetsOf(file: File): Promise<Sheet[]> {
   })
 }
 
-/**
- * What the import would do to the prices; null if there is nothing to tell. If the prices on file can't be read, all prices count as new, and the
- * preview doesn't say which prices would end. Only the preview uses this, not the import itself.
- */
+/** What the import would do to the prices; null if there is nothing to tell. Only the preview uses this, not the import itself. */
 async function pricePlan(
   parsed: Parsed,
   lists: { id: string; name: string }[],
@@ -120,5 +117,5 @@ async function pricePlan(
   const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }
   const prices = known || (await readInForce(day))
   if (!prices.error) page.IN_FORCE = { day, prices: prices.data }
-  return forecast(parsed, lists, products, prices.data)
+  return { ...forecast(parsed, lists, products, prices.data), unread: prices.error?.message }
 }

@@ -26,7 +26,7 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
 }
 
 export function warningsOf({ products, notes, withPricing }: Parsed, plan: PricePlan | null): Markup[] {
-  const { ended, unpaid } = plan ?? { ended: [], unpaid: [] }
+  const { ended, unpaid, unread: pricesUnread } = plan ?? { ended: [], unpaid: [] }
   const { unread, prices, renamed, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } =
     notes
   /** The part numbers that a spreadsheet has turned into dates, each with its tab. */
@@ -39,6 +39,12 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
         `${short} (${isPart ? 'a part itself; ' : ''}short for ${claimants.join(', ')})`,
     )
   return [
+    ...(pricesUnread === undefined
+      ? []
+      : [
+          html`<b>The prices on file could not be read</b>, so parts may wrongly count as new, and prices that end may be
+          missing here: ${pricesUnread}`,
+        ]),
     unread.length && html`<b>${unreadWords(unread)}</b> — what is on file there stays as it is`,
     ended.length &&
       html`<b>${counted(ended.length, 'price ends', 'prices end')}</b>, because the price column is blank: ${ended.join(', ')}`,
