@@ -33,7 +33,7 @@ function outOfReachWords(): Markup | null {
 /** If this person sees the dealers of a single territory, says why the others are missing, and who can change that. */
 function whyOneTerritory(): Markup | null {
   const territories = new Set([...page.DEALERS.values()].map(({ terr }) => terr))
-  if (territories.size > 1 || rnLevel(page.ME?.role) === 'distributor') return null
+  if (territories.size > 1 || page.EVERYWHERE || rnLevel(page.ME?.role) === 'distributor') return null
   return html` You see your own territory; a distributor admin can let your role see every territory (Users, "See every
   territory’s history").`
 }

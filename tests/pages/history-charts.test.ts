@@ -179,6 +179,24 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $50.00 $800 — 2025 16 — $1,200 —')
 })
 
+test('a rep who sees one territory is told who can open the others, unless they are open', async () => {
+  const { distributor_id, territory_id } = dealer
+  await aRow(site.backend, 'rn_history_months', { ...dealer, year: 2026, month: 3, visits: 1, cost: 500 })
+  const who = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id })
+  const page = await open('history.html', { who, ...today })
+  const note = () => words(page, '#liveNote')
+  const hint = 'You see your own territory; a distributor admin can let your role see every territory'
+  await settles(note).toContain(hint)
+  await aRow(site.backend, 'rn_role_capabilities', {
+    distributor_id,
+    role: 'fieldhand',
+    capability: 'report_all_territories',
+  })
+  await page.reload()
+  await settles(note).toContain('These are the old runsheets.')
+  expect(await note()).not.toContain(hint)
+})
+
 test('a year of which a part is out of reach is drawn, and compared with none', async () => {
   const { distributor_id } = dealer
   const { id: territory_id } = await aTerritory(site.backend, distributor_id, { name: 'T2' })
