@@ -60,7 +60,7 @@ async function readWholePlan() {
   /** The ids of stores that have calls here, but aren't among the territory's stores any more. */
   const otherStores = new Set(calls.data.map(({ account_id }) => account_id))
   for (const store of stores) otherStores.delete(store)
-  const [settings, last, retired, visits] = await Promise.all([
+  const [settings, lastVisits, retired, visits] = await Promise.all([
     readSettings(stores),
     readLastVisits(stores),
     readRetired(territory, [...otherStores]),
@@ -81,7 +81,7 @@ async function readWholePlan() {
     unread = whyUnread([callsAgain])
     if (!unread) plan.calls = callsAgain.data
   }
-  return { accounts, plan, last, retired, unread, noSettings: !!settings.error }
+  return { accounts, plan, lastVisits, retired, unread, noSettings: !!settings.error }
 }
 
 /** Whether the screen shows a complete plan. A complete one stays on the screen when only a part of a newer plan could be read. */
@@ -91,7 +91,7 @@ let isPlanComplete = false
  * Reads the whole plan and draws it. Every change of the plan ends with this, and shows its own message only afterwards, because drawing removes the
  * message about a failure.
  */
-export const loadAll = newest(readWholePlan, async ({ accounts, plan, last, retired, unread, noSettings }) => {
+export const loadAll = newest(readWholePlan, async ({ accounts, plan, lastVisits, retired, unread, noSettings }) => {
   if (!plan) {
     page.UNREAD = accounts.error!.message
     tell('msg', `Could not read this territory’s accounts: ${page.UNREAD}`)
@@ -107,9 +107,9 @@ export const loadAll = newest(readWholePlan, async ({ accounts, plan, last, reti
     KNOWN: true,
     UNREAD: unread,
     RETIRED: new Map(retired.data.map(({ id, name }) => [id, name])),
-    LASTVISIT: new Map(last.data.map(({ account_id, last_visit }) => [account_id, last_visit])),
-    VISITS_UNREAD: last.error?.message ?? null,
+    LASTVISIT: new Map(lastVisits.data.map(({ account_id, last_visit }) => [account_id, last_visit])),
+    VISITS_UNREAD: lastVisits.error?.message ?? null,
   })
   await renderWithSpiffs()
-  return !unread && !last.error && !page.MISSING.size
+  return !unread && !lastVisits.error && !page.MISSING.size
 })

@@ -36,20 +36,20 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   const nearWeeks = weeksAround(period)
   // The first day that counts in this period.
   const [first] = filedWithin(period)
-  const before = rnAddDays(first, -1)
-  // The territory's sheets from `before` on, and their receipts (`items`).
+  const dayBefore = rnAddDays(first, -1)
+  // The territory's sheets from `dayBefore` on, and their receipts (`items`).
   const [sheets, items] = await Promise.all([
     client
       .from('rn_week_checkins')
       .select('*')
       .eq('territory_id', territory)
-      .or(`week_ending.gte.${before},claim_week.gte.${first}`),
+      .or(`week_ending.gte.${dayBefore},claim_week.gte.${first}`),
     rnFetchAll(() =>
       client
         .from('rn_week_checkin_items')
         .select('*, rn_week_checkins!inner(id)')
         .eq('rn_week_checkins.territory_id', territory)
-        .or(`week_ending.gte.${before},claim_week.gte.${first}`, { referencedTable: 'rn_week_checkins' })
+        .or(`week_ending.gte.${dayBefore},claim_week.gte.${first}`, { referencedTable: 'rn_week_checkins' })
         .order('sort'),
     ),
   ])
@@ -81,7 +81,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   const accounts = await facts.accounts
   // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
-  const [van, saved, DATA, waiting] = await Promise.all([
+  const [van, saved, DATA, waitingMoney] = await Promise.all([
     facts.van,
     readingSaved,
     readingSheet,
@@ -98,7 +98,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     ['accounts', accounts],
     ['sheet', saved.sheets],
     ['items', saved.items],
-    ['pays', waiting],
+    ['pays', waitingMoney],
   ]
   // A turned-in sheet has the stores' names of that time, and is shown even if all of them have left the territory.
   const storeNames = new Map([...ACCTS, ...DATA.accounts.map(({ id, name }): [string, string] => [id, name])])
@@ -110,7 +110,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     DATA: hasStores ? DATA : null,
     INTERNAL: new Map(DATA.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? [[id, internal_kind]] : []))),
     TSET: van.data ?? {},
-    WAITING: waiting.data,
+    WAITING: waitingMoney.data,
     ...saved.found,
     UNREAD: [
       ...new Set([

@@ -165,6 +165,7 @@ export async function loadHistory(
 ): Promise<{ error: string | null; hasHistory: boolean }> {
   const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
   const sold = withSales ? readSales(user) : null
+  // `REACHES` and `EVERYWHERE`: which dealers' documents this login reads, and whether the history covers every territory.
   const [{ data, error, hasHistory }, live, { data: TERRS }, REACHES, EVERYWHERE] = await Promise.all([
     readPart<Buyer[]>('vm', user),
     readLive(false),

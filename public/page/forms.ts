@@ -41,11 +41,11 @@ export function fillTogether(form: string, values: Record<string, Value>, whenFi
   })
   const filledBefore = boxes.filter(({ before }) => before !== undefined)
   if (filledBefore.some(({ box, before }) => valueOf(box) !== before)) return
-  const inUse = filledBefore.find(({ box }) => box === document.activeElement)?.box
-  if (inUse && boxes.some(({ box, value }) => valueOf(box) !== value)) {
+  const boxInUse = filledBefore.find(({ box }) => box === document.activeElement)?.box
+  if (boxInUse && boxes.some(({ box, value }) => valueOf(box) !== value)) {
     // If the form was filled again or saved before the person leaves the box, these values are outdated.
-    inUse.onblur = () => {
-      inUse.onblur = null
+    boxInUse.onblur = () => {
+      boxInUse.onblur = null
       if (boxes.every(({ place, before }) => lastValues.get(place) === before)) fillTogether(form, values, whenFilled)
     }
     return

@@ -78,8 +78,8 @@ export function wireGridKeys(
       if (key === 'Enter' || key.startsWith('Arrow')) event.preventDefault()
       return
     }
-    const all = boxesOf(row)
-    const place = all.indexOf(box)
+    const boxesOfRow = boxesOf(row)
+    const place = boxesOfRow.indexOf(box)
     if (key === 'Tab') {
       if (anchor?.row !== row) anchor = { row, place }
       return
@@ -92,7 +92,7 @@ export function wireGridKeys(
     const column = across && key === 'Enter' && anchor?.row === row ? anchor.place : place
     anchor = null
     if (rowStep) return goDown(box, column, rowStep)
-    const next = all[place + columnStep!]
+    const next = boxesOfRow[place + columnStep!]
     if (next && isFigure(next) && !next.disabled) goTo(next)
   }
 

@@ -77,15 +77,15 @@ function arrange(body: Element, rows: Element[], from: Element | null): void {
 export function drawRows(body: HTMLElement, markup: Markup): void {
   const host = document.createElement('tbody')
   draw(host, markup)
-  const old = new Map([...body.children].map(row => [(row as HTMLElement).dataset.id, row]))
+  const oldRows = new Map([...body.children].map(row => [(row as HTMLElement).dataset.id, row]))
   const rows = [...host.children].map(next => {
-    const there = old.get((next as HTMLElement).dataset.id)
+    const there = oldRows.get((next as HTMLElement).dataset.id)
     if (!there || there.children.length !== next.children.length) return next
     ;[...there.children].forEach((cell, i) => patchCell(cell, next.children[i]!))
     return there
   })
   const stay = new Set(rows)
-  for (const row of old.values()) if (!stay.has(row)) row.remove()
+  for (const row of oldRows.values()) if (!stay.has(row)) row.remove()
   const focusedRow = rows.findIndex(row => row.contains(document.activeElement))
   arrange(body, rows.slice(0, Math.max(focusedRow, 0)), body.firstElementChild)
   arrange(

@@ -30,11 +30,11 @@ async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: C
         .in('account_id', some),
     ),
   )
-  const newest = allCalls.data.toSorted(
+  const newestFirst = allCalls.data.toSorted(
     (a, b) => b.visit_date!.localeCompare(a.visit_date!) || a.id!.localeCompare(b.id!),
   )
   // The ids of the calls that are shown.
-  const shown = newest.slice(0, shownCalls).map(({ id }) => id!)
+  const shown = newestFirst.slice(0, shownCalls).map(({ id }) => id!)
   const details = await forIds(shown, some =>
     rnFetchAll(() =>
       client
@@ -46,7 +46,7 @@ async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: C
   const calls = details.data
     .map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count }))
     .sort((a, b) => shown.indexOf(a.id) - shown.indexOf(b.id))
-  return { ...(isLive(allCalls) ? details : allCalls), data: { calls, left: newest.length - shown.length } }
+  return { ...(isLive(allCalls) ? details : allCalls), data: { calls, left: newestFirst.length - shown.length } }
 }
 
 /** The numbers of calls and documents, which the database keeps for each account. */

@@ -38,8 +38,8 @@ export function linesOf(
     ({ v }) => `${v.visit_date} (${v.waiting!.join(', ')})`,
     '; ',
   )
-  const full = isFull ? ' (no empty part rows left on its Set Up Sheet)' : ''
-  say([...missingParts], `parts with no column on the card, NOT written${full}: `, part => part)
+  const fullWords = isFull ? ' (no empty part rows left on its Set Up Sheet)' : ''
+  say([...missingParts], `parts with no column on the card, NOT written${fullWords}: `, part => part)
   say(adds, `${dry ? 'would add' : 'adding'} ${adds.length}: `, ({ v, row }) => `${v.visit_date} -> row ${row}`)
   say(
     fills,

@@ -45,18 +45,18 @@ const tellTerms = (words: string, tone?: 'ok' | 'busy') => tell('equipMsg', word
 const pickedWording = () => EQ_TERMS.find(({ jurisdiction }) => jurisdiction === EQ_PICK)
 
 function readTerms() {
-  const distributor = page.ME!.distributor_id!
+  const distributorId = page.ME!.distributor_id!
   return Promise.all([
     client
       .from('rn_equipment_terms')
       .select('*')
-      .eq('distributor_id', distributor)
+      .eq('distributor_id', distributorId)
       .eq('active', true)
       .order('jurisdiction'),
     client
       .from('rn_distributor_settings')
       .select('signatory_name, signatory_title')
-      .eq('distributor_id', distributor)
+      .eq('distributor_id', distributorId)
       .maybeSingle(),
   ])
 }

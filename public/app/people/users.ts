@@ -85,13 +85,13 @@ function drawUsers(): void {
   const logins = counted(warehouse.length, 'login')
   // Nobody can read logins that are senior to their own. So only admins are told that there is no admin.
   const noAdmins = rnIsAdmin(page.ME?.role) ? 'No distributor admin' : `Not shown to a ${rnRoleLabel(page.ME?.role)}.`
-  const acts = html`
+  const buttons = html`
     <button type="button" id="userAdd" class="btn go">+ Add a login</button>
     <button type="button" id="userExpand" class="btn"></button>`
   draw(
     $('userTree'),
     html`
-    <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${mayCreateLogins() && acts}</div>
+    <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${mayCreateLogins() && buttons}</div>
     ${peopleBranch('b:admins', 'Distributor admins', admins, people(admins), noAdmins)}
     ${peopleBranch('b:mgmt', 'Management', management, people(management), 'No sales managers yet.')}
     ${peopleBranch('b:whse', 'Warehouse', warehouse, logins, 'No warehouse or driver logins yet.')}

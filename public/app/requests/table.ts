@@ -48,8 +48,8 @@ const askedBy = ({ requested_by, raised_by }: { requested_by: string | null; rai
 
 /** `request`: the same request as its own table has it, which also tells who entered it; undefined if it was not read. */
 function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
-  const barred = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
-  const acts = [actButton('approve', 'Approve', row, barred), actButton('decline', 'Decline', row)]
+  const barredWords = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
+  const buttons = [actButton('approve', 'Approve', row, barredWords), actButton('decline', 'Decline', row)]
   return html`<tr>
     <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
     <td data-label="Territory">${territoryName(row.territory_id)}</td>
@@ -58,7 +58,7 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
     <td data-label="Needed by" data-v="${row.needed_by}">${dayOf(row.needed_by)}</td>
     <td data-label="Asked" data-v="${row.requested_at}">${dateOf(row.requested_at)}</td>
     <td data-label="By">${askedBy(request ?? row)}</td>
-    <td class="acts">${mayDecide(row.kind) && acts}</td>
+    <td class="acts">${mayDecide(row.kind) && buttons}</td>
   </tr>`
 }
 

@@ -81,11 +81,11 @@ function drawTerritories(): void {
 async function makeMine(id: string, button: HTMLButtonElement): Promise<void> {
   button.disabled = true
   button.textContent = '…'
-  const own = () => client.from('profiles')
+  const profiles = () => client.from('profiles')
   const problem = refusal(
     // oxlint-disable-next-line fieldhand/one-way -- the press chooses the person's own territory
-    await confirmChange(await own().update({ territory_id: id }).eq('id', page.ME!.id!).select('id'), () =>
-      own().select('id').match({ id: page.ME!.id!, territory_id: id }),
+    await confirmChange(await profiles().update({ territory_id: id }).eq('id', page.ME!.id!).select('id'), () =>
+      profiles().select('id').match({ id: page.ME!.id!, territory_id: id }),
     ),
   )
   if (problem !== null) {

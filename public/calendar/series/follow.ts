@@ -42,8 +42,8 @@ export const closestCall = (day: string, own: Planned[], today: string): Planned
  * was due, or to the next free one.
  */
 function onePerDay(calls: Planned[], skipped: Planned[]): Planned[] {
-  const taken = new Set<string>()
-  const takeDay = (day: string) => !taken.has(day) && !!taken.add(day)
+  const takenDays = new Set<string>()
+  const takeDay = (day: string) => !takenDays.has(day) && !!takenDays.add(day)
   return [
     ...calls.filter(({ planned_on }) => takeDay(planned_on)),
     ...skipped.map(one => {

@@ -30,11 +30,11 @@ export async function askShift(grabbed: string, target: string): Promise<void> {
   const plan = planShift(grabbed, target, page)
   if (!plan) return say('That is the same day.', 'bad')
   if (!plan.moves.length) return say('Nothing to move on those days.', 'bad')
-  const way = `${counted(Math.abs(plan.delta), 'day')} ${plan.dir > 0 ? 'later' : 'earlier'}`
+  const shiftWords = `${counted(Math.abs(plan.delta), 'day')} ${plan.dir > 0 ? 'later' : 'earlier'}`
   const answer = await askChoice(
     'Move these calls',
     html`
-    <p>${counted(plan.moves.length, 'call')} from ${counted(page.PICKED.size, 'day')}, moving ${way}.</p>
+    <p>${counted(plan.moves.length, 'call')} from ${counted(page.PICKED.size, 'day')}, moving ${shiftWords}.</p>
     <p class="gold">${warnings(plan).map((line, i) => html`${i > 0 && ' '}${line}`)}</p>`,
     [
       { answer: 'keep', words: 'Move them — everything else stays on schedule', cls: 'go' },

@@ -41,7 +41,7 @@ export function splitOf({
 }: Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'earlier'>): Split {
   // The ids of the documents that count on this sheet.
   const counted = new Set(done.map(({ id }) => id))
-  const voided = new Set(allInv.filter(rnVoid).map(({ id }) => id))
+  const voidedIds = new Set(allInv.filter(rnVoid).map(({ id }) => id))
   // One entry for each document.
   const parts = done.map(({ id }) => {
     const worth = totOf(
@@ -72,7 +72,7 @@ export function splitOf({
     elsewhere: {
       amount: totOf(uncounted, 'amount'),
       docs: new Set(uncounted.map(({ invoice_id }) => invoice_id)).size,
-      why: [...new Set(uncounted.map(payment => whyElsewhere(payment, voided.has(payment.invoice_id!))))],
+      why: [...new Set(uncounted.map(payment => whyElsewhere(payment, voidedIds.has(payment.invoice_id!))))],
     },
   }
 }

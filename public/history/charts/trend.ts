@@ -41,7 +41,7 @@ export function trendCard(report: Report): Markup {
   }${isIncomplete && " For stores that your login can't open, only the runsheets count, so the year is not complete."}`
   const modeButton = (mode: string, words: string) =>
     html`<button type="button" value="${mode}" aria-pressed="${String(isBars() === (mode === 'bars'))}">${words}</button>`
-  const control = html`<div class="switch shutHide noprint" role="group" aria-label="Drawn as" data-chart>
+  const modeSwitch = html`<div class="switch shutHide noprint" role="group" aria-label="Drawn as" data-chart>
     ${modeButton('line', 'Line')}${modeButton('bars', 'Bars')}
   </div>`
   const series = [
@@ -55,7 +55,7 @@ export function trendCard(report: Report): Markup {
     : html`${areaChart(chartWidth('wide'), { year, cur, prev, ...months })}
       ${legend([String(year), 'var(--accent)'], [String(year - 1), lastYearColour, true])}`
   const title = html`${isGuide ? 'Revenue' : 'Purchases'} by month${isGuide && guide}`
-  return card('hTrend', title, sub, drawing, control)
+  return card('hTrend', title, sub, drawing, modeSwitch)
 }
 
 /**

@@ -19,10 +19,10 @@ const [width, height, top, base] = [900, 170, 10, 148]
 const slot = width / 12
 
 export function yearBars(series: Series[]): Markup {
-  const most = Math.max(1, ...series.flatMap(({ months }) => months))
-  const y = (value: number) => px(top + (base - top) * (1 - value / most))
+  const highest = Math.max(1, ...series.flatMap(({ months }) => months))
+  const y = (value: number) => px(top + (base - top) * (1 - value / highest))
   const barWidth = (slot - 6) / series.length
-  const scale = [0, most / 2, most]
+  const scale = [0, highest / 2, highest]
   const month = (i: number) =>
     series.map(
       ({ year, months, colour }, s) =>

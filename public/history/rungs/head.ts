@@ -59,7 +59,7 @@ function tiles(report: Report): Markup {
   /** The sum of the figure that isn't chosen: reported sales beside purchases, or the other way round. */
   const otherFigure = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
   const name = `${label} ${year}${upto < 12 ? ' to date' : ''}`
-  const span = spanWords(upto)
+  const monthsWords = spanWords(upto)
   // Whether a tile shows a dash, because unread documents would add to its figure. If no documents could be read at all, the part from the old
   // runsheets is shown, and marked as such.
   const isHidden = (figure: number, isPart = isUnread) => isPart && (page.LIVE.isRead || !figure)
@@ -75,21 +75,21 @@ function tiles(report: Report): Markup {
   const documents = page.LIVE.documents ? ' and documents in the app' : ''
   return html`${[
     isPurchases
-      ? invoiced(name, ytd, `${span}${leftOutWords} · invoiced by V&O`)
-      : tile(name, ytd || upto ? usd(ytd) : '—', `${span}${leftOutWords} · rep-reported guide`),
+      ? invoiced(name, ytd, `${monthsWords}${leftOutWords} · invoiced by V&O`)
+      : tile(name, ytd || upto ? usd(ytd) : '—', `${monthsWords}${leftOutWords} · rep-reported guide`),
     tile(
       `Same months ${year - 1}`,
       isPurchases && (isHidden(pytd, isUnreadBefore) || (isUnread && !pytd)) ? '—' : usdBefore(pytd, upto),
       upto ? 'the comparison that is fair to a part year' : 'nothing to compare yet',
     ),
-    tile('Year on year', isUnknown(report) ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
+    tile('Year on year', isUnknown(report) ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${monthsWords}`),
     isPurchases
       ? tile(
           'Revenue guide',
           otherFigure ? usd(otherFigure) : page.SOLD.isRead || page.SOLD.error !== null ? '—' : '…',
           'what the dealer reported selling',
         )
-      : invoiced('Purchases', otherFigure, `what V&O invoiced${areReportsLate ? `, ${span}` : ''}`),
+      : invoiced('Purchases', otherFigure, `what V&O invoiced${areReportsLate ? `, ${monthsWords}` : ''}`),
     isHidden(calls)
       ? tile('Calls', '—', unreadWords)
       : tile('Calls', withCommas(calls), `visits on the cards${documents}, ${year}`),

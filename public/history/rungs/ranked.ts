@@ -35,13 +35,13 @@ export function topCard(report: Report): Markup {
   const { title, one } = segWords()
   const rankedByButton = (top: typeof chosen.top, words: string) =>
     html`<button type="button" value="${top}" aria-pressed="${String(chosen.top === top)}">${words}</button>`
-  const control = html`<div class="switch shutHide noprint" role="group" aria-label="Ranked by" data-top>
+  const rankedBySwitch = html`<div class="switch shutHide noprint" role="group" aria-label="Ranked by" data-top>
     ${rankedByButton('acct', title)}${rankedByButton('terr', 'Territories')}
   </div>`
   if (chosen.top === 'terr') {
     const rows = terrRows(report).filter(({ ytd, pytd, prior }) => ytd || pytd || prior)
     const sub = html`${label} ${year}, ${spanWords(upto)}, of the ${segPlural()} in each, ranked. ${comparedWords(report)}`
-    return card('hRank', 'Territories', sub, rankedTable(rows, 'terr', report), control)
+    return card('hRank', 'Territories', sub, rankedTable(rows, 'terr', report), rankedBySwitch)
   }
   const rows = byYtd(report.rows.filter(row => (row.ytd || row.pytd || row.visits) && dirPass(row)))
   const shown = rows.slice(0, chosen.more)
@@ -53,7 +53,7 @@ export function topCard(report: Report): Markup {
     html`<p class="row noprint">
       <button type="button" class="btn" data-more>See ${Math.min(notShown, rowsPerPress)} more</button>
     </p>`
-  return card('hRank', `${title} ranked`, sub, html`${rankedTable(shown, 'acct', report)}${moreButton}`, control)
+  return card('hRank', `${title} ranked`, sub, html`${rankedTable(shown, 'acct', report)}${moreButton}`, rankedBySwitch)
 }
 
 /** The stores that a login oversees, ranked. The text above them names the stores without any history. */

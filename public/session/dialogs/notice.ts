@@ -118,6 +118,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   const { box, part, say } = dialog
   /** The dialog's boxes. `all` is ticked if the notice is for every territory. */
   const [title, note, all, repeat] = [part('title'), part('note'), part('all'), part<HTMLSelectElement>('repeat')]
+  /** The boxes for the first and the last day, and for the day until which the notice is repeated. */
   const [from, to, until] = [part('from'), part('to'), part('until')]
   /** The boxes to tick for single territories. */
   const ticks = [...box.querySelectorAll<HTMLInputElement>('[name=terr]')]

@@ -152,8 +152,8 @@ export function rnEditSpecialOrder(
   async function save(): Promise<void> {
     const qty = Number(part('qty').value)
     if (!(qty > 0)) return say('How many has to be more than none. To take the request back, withdraw it.')
-    const wrong = quantityProblem(qty)
-    if (wrong) return say(wrong)
+    const qtyProblem = quantityProblem(qty)
+    if (qtyProblem) return say(qtyProblem)
     say('')
     const row = {
       key: { id, status: 'requested' },

@@ -46,6 +46,7 @@ export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<
   let total = 0
   for (let count = two(end + 10), at = four(end + 16); count > 0; count--) {
     if (four(at) !== 0x02014b50) throw broken()
+    /** `method`: how the entry is packed; 0 if it is not. `crc`: its checksum. `start`: where it begins in the archive. */
     const [method, crc, packedSize, size, nameLength, start] = [
       two(at + 10),
       four(at + 16),

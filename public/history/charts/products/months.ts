@@ -15,7 +15,7 @@ interface Year {
  * newest year are unknown, so its sum is not compared.
  */
 export function monthsTable(years: Year[], upto: number, isIncomplete = false): Markup {
-  const [now, before] = years as [Year, Year]
+  const [newest, yearBefore] = years as [Year, Year]
   /** The cells of one row: each year's amount, and its calls if they are known. */
   const figures = (money: (months: readonly number[]) => string, calls: (months: readonly number[]) => number) =>
     years.map(
@@ -24,7 +24,8 @@ export function monthsTable(years: Year[], upto: number, isIncomplete = false): 
     )
   const month = (name: string, i: number) => {
     // A month that is still running is not compared with a whole one.
-    const change = i < upto && now.months[i] && before.months[i] ? pct(now.months[i], before.months[i]) : null
+    const change =
+      i < upto && newest.months[i] && yearBefore.months[i] ? pct(newest.months[i], yearBefore.months[i]) : null
     return html`<tr>
       <td>${name}</td>
       ${figures(
@@ -53,7 +54,7 @@ export function monthsTable(years: Year[], upto: number, isIncomplete = false): 
             months => ((isIncomplete || !upto) && !sumTo(months) ? '—' : usd(sumTo(months))),
             calls => sumTo(calls),
           )}
-          <td class="n">${pctCell(isIncomplete ? null : pct(sumTo(now.months, upto), sumTo(before.months, upto)))}</td>
+          <td class="n">${pctCell(isIncomplete ? null : pct(sumTo(newest.months, upto), sumTo(yearBefore.months, upto)))}</td>
         </tr>
       </tfoot>
     </table>

@@ -88,7 +88,7 @@ function sellersCard(report: Report): Markup {
   const [where, head] = isByDealer() ? ['dealer', 'Dealer'] : ['territory', 'Territory']
   const largest = Math.max(0, ...rows.map(({ ytd }) => ytd))
   const sum = (of: 'ytd' | 'pytd') => rows.reduce((total, row) => total + row[of], 0)
-  const figures = (ytd: number, pytd: number, first: Markup) =>
+  const figureCells = (ytd: number, pytd: number, first: Markup) =>
     html`<td class="n">${first}</td>
       <td class="n">${usdBefore(pytd, upto)}</td>
       <td class="n">${pctCell(pct(ytd, pytd))}</td>`
@@ -107,14 +107,14 @@ function sellersCard(report: Report): Markup {
           ({ name, data, ytd, pytd }) =>
             html`<tr class="click"${drillAttr(data)}>
               <td class="name"><button type="button" class="plain">${name}</button></td>
-              ${figures(ytd, pytd, withBar(ytd, largest))}
+              ${figureCells(ytd, pytd, withBar(ytd, largest))}
             </tr>`,
         )}
       </tbody>
       <tfoot>
         <tr>
           <td>Total</td>
-          ${figures(sum('ytd'), sum('pytd'), html`${usd(sum('ytd'))}`)}
+          ${figureCells(sum('ytd'), sum('pytd'), html`${usd(sum('ytd'))}`)}
         </tr>
       </tfoot>
     </table>
