@@ -37,7 +37,7 @@ export async function refreshPeople(): Promise<void> {
 }
 
 function readOrganisation() {
-  const distributor = page.ME?.distributor_id
+  const distributorId = page.ME?.distributor_id
   return Promise.all([
     client.from('territories').select('id, name, distributor_id').order('name'),
     rnFetchAll(() => client.from('accounts').select('id, territory_id, name, group_id, archived_at')),
@@ -50,11 +50,11 @@ function readOrganisation() {
           .select('id')
           .match({ role: 'sales_manager', capability: 'see_all_territories' })
       : { data: [], error: null, statusText: '' },
-    distributor
-      ? client.from('distributors').select('name').eq('id', distributor).maybeSingle()
+    distributorId
+      ? client.from('distributors').select('name').eq('id', distributorId).maybeSingle()
       : { data: null, error: null, statusText: '' },
     // The day on which the distributor's pay week ends: the cards need it to work out the current week.
-    rnLoadWeekEnd(client, distributor),
+    rnLoadWeekEnd(client, distributorId),
     loadPeople(),
   ])
 }

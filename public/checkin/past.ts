@@ -12,7 +12,7 @@ export function drawPast(): void {
   const sheets = (RN_SHEETS ?? []).filter(({ territory_id }) => !page.TERR || territory_id === page.TERR.id)
   const weeks = [...grouped(sheets, ({ week_ending }) => week_ending)].sort(([a], [b]) => (a < b ? 1 : -1))
   $('past').hidden = !weeks.length
-  const older = weeks.length - maxShown
+  const olderCount = weeks.length - maxShown
   redraw($('pastHead'), `Past check-ins (${weeks.length})`)
   redraw(
     $('pastList'),
@@ -28,8 +28,8 @@ export function drawPast(): void {
     </li>`
     })}`,
   )
-  $('pastOlder').hidden = older <= 0
-  $('pastOlder').textContent = `${older} older — type the date above to reach ${older === 1 ? 'it' : 'them'}.`
+  $('pastOlder').hidden = olderCount <= 0
+  $('pastOlder').textContent = `${olderCount} older — type the date above to reach ${olderCount === 1 ? 'it' : 'them'}.`
 }
 
 export function wirePast(): void {

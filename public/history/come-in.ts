@@ -21,16 +21,16 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
   // Whether sales are read before the first drawing: a store's page begins with them, and the address may name a product, or a dealer that has only
   // sales.
   const withSales = isOfStore(me.role) || ['a', 'p', 'd'].some(rnParam)
-  const history = loadHistory(session.user.id, withSales)
-  const groups = isOfStore(me.role) ? null : loadGroups()
+  const readingHistory = loadHistory(session.user.id, withSales)
+  const readingGroups = isOfStore(me.role) ? null : loadGroups()
   if (!(await settleView(me))) return
   drawView(me)
   if (page.VIEW !== 'report') drawPlace()
   if (isOfStore(me.role)) void loadTools()
   if (isStorePage() && page.STORE) void changed('store')
 
-  const { error, hasHistory } = await history
-  await groups
+  const { error, hasHistory } = await readingHistory
+  await readingGroups
   if (error) {
     onceAnswered(me, () => comeIn(me, session))
     return say(`Could not read the history: ${error}`)

@@ -164,7 +164,7 @@ export async function loadHistory(
   withSales: boolean,
 ): Promise<{ error: string | null; hasHistory: boolean }> {
   const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
-  const sold = withSales ? readSales(user) : null
+  const readingSales = withSales ? readSales(user) : null
   // `REACHES` and `EVERYWHERE`: which dealers' documents this login reads, and whether the history covers every territory.
   const [{ data, error, hasHistory }, live, { data: TERRS }, REACHES, EVERYWHERE] = await Promise.all([
     readPart<Buyer[]>('vm', user),
@@ -178,7 +178,7 @@ export async function loadHistory(
   takePurchases(data ?? [])
   updateYears()
   if (!takeLive(live, false)) loadLive.later(false)
-  if ((withSales || !page.YEARS.length) && !takeSalesAnswer(await (sold ?? readSales(user))))
+  if ((withSales || !page.YEARS.length) && !takeSalesAnswer(await (readingSales ?? readSales(user))))
     return { error: page.SOLD.error, hasHistory: false }
   return { error: null, hasHistory }
 }

@@ -148,16 +148,16 @@ export async function settleScope(
   wanted: string | null | undefined,
   { page, what }: Omit<TerritoryQuestion, 'unread'>,
 ): Promise<Scope | null> {
-  const all = Promise.resolve(
+  const readingTerritories = Promise.resolve(
     client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),
   )
   const myTerritories = rnMyTerritories(
     client,
-    all.then(({ data }) => data ?? []),
+    readingTerritories.then(({ data }) => data ?? []),
     role,
     territory_id,
   )
-  const { data: TERRS, error } = await all
+  const { data: TERRS, error } = await readingTerritories
   if (error) {
     startLater('the territories', error.message)
     return null

@@ -32,13 +32,13 @@ export function padding(slider: string, key: string) {
 
   /** Asks for a suggestion when the handle is let go, not at each step that it passes. */
   function wirePadding(ask: () => unknown): void {
-    const set = () => {
+    const takeStop = () => {
       PCT_I = Number(boxOf(slider).value)
       paintPct()
     }
-    $(slider).addEventListener('input', set)
+    $(slider).addEventListener('input', takeStop)
     $(slider).addEventListener('change', () => {
-      set()
+      takeStop()
       device.write(key, String(PCT_I))
       ask()
     })

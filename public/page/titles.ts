@@ -11,12 +11,12 @@ export function titleByView(): void {
     const view = views.find(one => one.matches('.on'))
     const heading = view?.querySelector('h1')
     if (!view || !heading) return
-    const words = heading.textContent.trim()
+    const headingText = heading.textContent.trim()
     // The first view goes by the page's own title.
-    document.title = view === views[0] || !words ? pageTitle : `${words} — Fieldhand`
-    const before = shownView
+    document.title = view === views[0] || !headingText ? pageTitle : `${headingText} — Fieldhand`
+    const viewBefore = shownView
     shownView = view
-    if (!before || before === view) return
+    if (!viewBefore || viewBefore === view) return
     // After the view is painted: setting the focus makes the browser lay out all of it at once.
     afterPaint(() => {
       const holder = document.activeElement

@@ -43,11 +43,11 @@ async function deliverers(docs: Row<'rn_invoices'>[]): Promise<Map<string | null
 
 /** The printed sheets, in the order of `ids`, without those that could not be read. */
 export async function sheetsOf(ids: string[], dist: Letterhead): Promise<Markup[]> {
-  const read = (await Promise.all(batches(ids).map(readLot))).flat()
-  const docs = read.map(({ doc }) => doc)
+  const papers = (await Promise.all(batches(ids).map(readLot))).flat()
+  const docs = papers.map(({ doc }) => doc)
   const [names] = await Promise.all([deliverers(docs), rnPaperPayments(client, docs).catch(() => {})])
   const sheets = new Map(
-    read.map(({ doc, lines }) => [
+    papers.map(({ doc, lines }) => [
       doc.id,
       rnPaperHtml({ ...doc, delivered_by_name: names.get(doc.delivered_by) }, lines, dist),
     ]),

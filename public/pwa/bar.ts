@@ -21,8 +21,8 @@ let isLooking = false
 let looksAgain = false
 
 function theBar(): HTMLElement {
-  const made = document.getElementById('rnOffline')
-  if (made) return made
+  const existingBar = document.getElementById('rnOffline')
+  if (existingBar) return existingBar
   addStyle('rnOfflineCss', css)
   const bar = element(html`<div id="rnOffline" role="status" hidden></div>`)
   showAboveAll(bar)

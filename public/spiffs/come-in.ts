@@ -9,7 +9,7 @@ import { showFirstWeek } from './week.ts'
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (!mayUseRepPage(role, 'Incentive payouts are for reps and distributor admins.')) return
-  const weekEndRead = rnLoadWeekEnd(client, distributor_id)
+  const readingWeekEnd = rnLoadWeekEnd(client, distributor_id)
   const wanted = rnParam('t') ?? (rnLevel(role) === 'distributor' ? null : territory_id)
   if (wanted) askAccounts.begin(wanted)
   const scope = await settleScope(me, wanted, {
@@ -19,7 +19,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (!scope) return
   assign(page, scope)
   drawHead(role)
-  await weekEndRead
+  await readingWeekEnd
   // Nothing is listed until it is known on which day the week ends: with a wrong day, payouts would be missing from the lists.
   if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
   $('weekBar').hidden = false

@@ -94,12 +94,12 @@ async function servePage(event: FileRequest): Promise<Response> {
   opening.add(resultingClientId)
   /** Whether the download had already begun for another page. This page then doesn't wait for it. */
   const isUnderWay = !!downloading
-  const askedVersion = askVersion()
-  const downloaded = askedVersion.then(downloadVersion)
-  event.waitUntil(downloaded)
-  const serverVersion = await orNullAfter(serverWait(), askedVersion)
+  const versionAnswer = askVersion()
+  const finishedDownload = versionAnswer.then(downloadVersion)
+  event.waitUntil(finishedDownload)
+  const serverVersion = await orNullAfter(serverWait(), versionAnswer)
   if (!serverVersion) await tellPages(true)
-  else if (!isUnderWay) await orNullAfter(downloadWait, downloaded)
+  else if (!isUnderWay) await orNullAfter(downloadWait, finishedDownload)
   // If the device has no room for the newer version, the page comes from the server.
   const copy = isFull && serverVersion ? undefined : await copyOf(request.url)
   if (copy) return copy

@@ -40,25 +40,25 @@ const windows = async () => [
 /** Fetches a file from the server. A slow download may take its time; one that has come to a stop is broken off. */
 export async function fromServer(file: RequestInfo, options?: RequestInit): Promise<Response> {
   const download = new AbortController()
-  let end: ReturnType<typeof setTimeout> | undefined
+  let silenceTimer: ReturnType<typeof setTimeout> | undefined
   const restartSilence = () => {
-    clearTimeout(end)
-    end = setTimeout(() => download.abort(), longestSilence)
+    clearTimeout(silenceTimer)
+    silenceTimer = setTimeout(() => download.abort(), longestSilence)
   }
   restartSilence()
   const answer = await fetch(file, { ...options, signal: download.signal })
   // A status of 500 or above comes from something in front of the server, which says that the server is down.
   if (answer.status >= 500) throw new Error(`No file, but ${answer.status}.`)
-  const parts = answer.body?.pipeThrough(
+  const watchedBody = answer.body?.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({
       transform(part, stream) {
         restartSilence()
         stream.enqueue(part)
       },
-      flush: () => clearTimeout(end),
+      flush: () => clearTimeout(silenceTimer),
     }),
   )
-  return parts ? new Response(parts, answer) : answer
+  return watchedBody ? new Response(watchedBody, answer) : answer
 }
 
 /**

@@ -20,15 +20,15 @@ const mediaOf = (rules: Iterable<CSSRule>): MediaList[] =>
 function asOnPaper(act: () => void): void {
   const { scrollX, scrollY } = window
   const { style } = document.body
-  const media = [...document.styleSheets].flatMap(sheet => mediaOf(sheet.cssRules))
-  const mediaTexts = media.map(({ mediaText }) => mediaText)
+  const mediaLists = [...document.styleSheets].flatMap(sheet => mediaOf(sheet.cssRules))
+  const mediaTexts = mediaLists.map(({ mediaText }) => mediaText)
   try {
-    for (const one of media) one.mediaText = one.mediaText.startsWith('print') ? 'all' : 'not all'
+    for (const one of mediaLists) one.mediaText = one.mediaText.startsWith('print') ? 'all' : 'not all'
     style.width = paperWidth
     act()
   } finally {
     style.width = ''
-    for (const [i, one] of media.entries()) one.mediaText = mediaTexts[i]!
+    for (const [i, one] of mediaLists.entries()) one.mediaText = mediaTexts[i]!
     scrollTo({ left: scrollX, top: scrollY, behavior: 'instant' })
   }
 }

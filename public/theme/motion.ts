@@ -114,11 +114,11 @@ function hideUntilRead(transition: () => ViewTransition | null): void {
   const root = document.documentElement
   /** Runs for a moment after the last read has ended, because another one may follow. */
   let settling: number | undefined
-  let revealed = false
+  let isRevealed = false
 
   const reveal = () => {
-    if (revealed) return
-    revealed = true
+    if (isRevealed) return
+    isRevealed = true
     delete window.rnArrived
     void rnBarFly()
     root.classList.remove('rnArriving')

@@ -27,16 +27,16 @@ const nodesOf = (markup: string) => [...new DOMParser().parseFromString(markup, 
 
 /** Shows the previous page's header until this page has drawn its own. */
 function fillHeader(): void {
-  const carried = parsed<CarriedHeader>(tab.read('rn.hdr'))
-  if (!carried || !(Date.now() - carried.t <= 60_000)) return
+  const carriedHeader = parsed<CarriedHeader>(tab.read('rn.hdr'))
+  if (!carriedHeader || !(Date.now() - carriedHeader.t <= 60_000)) return
   const bar = theBar()
   if (bar && !bar.querySelector('a')) {
-    bar.replaceChildren(...nodesOf(carried.nav))
+    bar.replaceChildren(...nodesOf(carriedHeader.nav))
     const page = location.pathname.split('/').at(-1) || 'app.html'
     highlightTab(bar, link => link.dataset.of === page)
   }
   const who = theWho()
-  if (who && !who.hasChildNodes() && carried.who) who.replaceChildren(...nodesOf(carried.who))
+  if (who && !who.hasChildNodes() && carriedHeader.who) who.replaceChildren(...nodesOf(carriedHeader.who))
 }
 
 /** On a narrow screen the tabs are a row that scrolls: the current one is moved into view. */

@@ -43,9 +43,9 @@ function onTap(event: MouseEvent): void {
   if (tip?.isOfBox && tip.target === target) return
   /** The element whose tip showed before this tap. */
   const last = tip?.target
-  const inside = tip?.box.contains(target)
+  const isInside = tip?.box.contains(target)
   hideTip()
-  if (inside) return
+  if (isInside) return
   const titled = target.closest<HTMLElement>('[title]')
   if (
     !titled?.title.trim() ||

@@ -113,17 +113,17 @@ export async function askClear(kind: Kind): Promise<void> {
   if (!papers) return
   const { ACCT, ACCTS } = page
   const { label } = KINDS[kind]
-  const where = chosenPlace()
+  const placeWords = chosenPlace()
   const ids = chosenAccountIds(page)
   askAndDelete(
     `Delete ${label}?`,
-    html`<p>From <b>${where}</b>${!ACCT && ` — all ${counted(ACCTS!.length, 'account')}`}. This cannot be undone.</p>${alsoDeletedWords(kind, papers)}`,
+    html`<p>From <b>${placeWords}</b>${!ACCT && ` — all ${counted(ACCTS!.length, 'account')}`}. This cannot be undone.</p>${alsoDeletedWords(kind, papers)}`,
     !ACCT || kind === 'documents',
     async () => {
       if (kind === 'documents') return purgeDocuments(papers)
       return kind === 'visits' ? removeCalls(papers, 'account_id', ids) : removeRows(kind, 'account_id', ids)
     },
-    `cleared ${label} from ${where}`,
+    `cleared ${label} from ${placeWords}`,
   )
 }
 
@@ -134,16 +134,16 @@ export async function askDelete(id: string): Promise<void> {
   const papers = call && (await papersOf('visits', id))
   if (!papers) return
   const signedCount = signedOf(papers)
-  const documents = counted(papers.length, 'document')
+  const documentsWords = counted(papers.length, 'document')
   askAndDelete(
     `Delete the visit of ${call.visit_date}?`,
     html`<p><b>${page.ACCTS?.find(account => account.id === call.account_id)?.name ?? '—'}</b> — ${counted(call.lines, 'line')}${
       papers.length > 0 &&
-      html`, and the <b>${documents}</b> it raised${signedCount > 0 && ` (${signedCount} signed for)`}. Their stock movements go too, so the van count
+      html`, and the <b>${documentsWords}</b> it raised${signedCount > 0 && ` (${signedCount} signed for)`}. Their stock movements go too, so the van count
       returns to what it was`
     }. This cannot be undone.</p>`,
     signedCount > 0,
     async () => (await changedSince(call)) ?? removeCalls(papers, 'id', [id]),
-    `deleted the visit of ${call.visit_date}${papers.length > 0 ? ` and its ${documents}` : ''}`,
+    `deleted the visit of ${call.visit_date}${papers.length > 0 ? ` and its ${documentsWords}` : ''}`,
   )
 }

@@ -56,12 +56,12 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
   const dayOf = ({ date, week }: GridCall) => date ?? week ?? ''
   /** `row`: the row of the counts. `fills`: that of the quantities put onto the shelf. `unread`: what is written in place of a date. */
   for (const [i, { row, fills, date, week, unread }] of calls.entries()) {
-    const ending = week ? ` w/e ${week}` : ''
+    const weekWords = week ? ` w/e ${week}` : ''
     if (date) {
       const key = keyOf(week ?? '', date)
       grid.existing.add(key)
       if (fills === row + 1) grid.rowsOf.set(key, [...(grid.rowsOf.get(key) ?? []), row])
-      grid.calls.push({ iso: date, we: week ?? '', label: key.split('|')[1] + ending })
+      grid.calls.push({ iso: date, we: week ?? '', label: key.split('|')[1] + weekWords })
       continue
     }
     /** The day of the nearest call above this one that has any; empty if none has. */
@@ -72,7 +72,7 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
     grid.calls.push({
       iso: week ?? (before || after),
       we: week ?? '',
-      label: `row ${row}, whose date can't be read${ending && `,${ending}`}`,
+      label: `row ${row}, whose date can't be read${weekWords && `,${weekWords}`}`,
       mayBe: ({ visit_date, week_ending }) =>
         week ? week === (week_ending || visit_date) : visit_date > before && visit_date < after,
     })

@@ -78,8 +78,8 @@ export async function writeCard(
   /** Whether another sheet of the workbook may hold the calls of the card's year. */
   const isOther = (tab: string) =>
     tabName(tab) !== 'runsheet' && !/\bold\b/i.test(tab) && (yearOf(tab) ?? year) === year
-  const other = runsheetsIn(book).find(isOther)
-  if (other) return leaveAlone(`its calls of ${year} may be on "${other}", not on "Runsheet" -- left alone`)
+  const otherSheet = runsheetsIn(book).find(isOther)
+  if (otherSheet) return leaveAlone(`its calls of ${year} may be on "${otherSheet}", not on "Runsheet" -- left alone`)
   const grid = readGrid(book)
   if (!grid) return leaveAlone('no Runsheet sheet -- left alone')
   if (grid.isUnclear) return leaveAlone("could not tell where its parts and its calls' dates are -- left alone")

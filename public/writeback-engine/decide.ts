@@ -39,15 +39,15 @@ export function yearsOf(
   visits: Visit[],
   thisYear: number,
 ): ((year: number) => boolean) | null {
-  const [first, last] = [calls[0], calls.at(-1)]
+  const [firstCall, lastCall] = [calls[0], calls.at(-1)]
   const years = new Set(visits.map(yearOf))
   // A card without calls takes those of the year in its file's name. If the name has no year, the card takes all calls, but only if all are of this
   // year. Otherwise nobody can tell.
-  if (!first || !last)
+  if (!firstCall || !lastCall)
     return named === null && visits.some(v => yearOf(v) !== thisYear) ? null : year => year === (named ?? year)
   // The first call's week tells the year in which the card begins. Its date may be in the old year, if the week ends in the new one.
-  const begun = Number((first.we || first.iso).slice(0, 4))
-  const until = Number(last.iso.slice(0, 4))
+  const begun = Number((firstCall.we || firstCall.iso).slice(0, 4))
+  const until = Number(lastCall.iso.slice(0, 4))
   // The year in the file's name counts only if it fits the calls. Otherwise it may be a number in the store's name.
   if (named !== null && named >= begun && named <= Math.max(until, ...years) + 1) return year => year === named
   /** Whether the card has gone on into another year. */

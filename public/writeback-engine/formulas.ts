@@ -13,14 +13,14 @@ export function shifted(formula: string, rows: number, columns: number): string 
   // A formula can't be moved safely if it names a table or another workbook, or if its quotes are written as character codes.
   let isSure = !!formula && !/[[\]]|&apos;|&#/.test(formula)
   const moved = formula.replace(pieces, (piece, at: number) => {
-    const next = formula[at + piece.length]
+    const nextSign = formula[at + piece.length]
     /** Whether this is a part of a whole column or row, as in `A:A`. */
-    const isWhole = /^\$?([A-Z]{1,3}|\d+)$/.test(piece) && (next === ':' || formula[at - 1] === ':')
+    const isWhole = /^\$?([A-Z]{1,3}|\d+)$/.test(piece) && (nextSign === ':' || formula[at - 1] === ':')
     /** The cell that this names. `toColumn` and `toRow` are a "$" where the column or the row stays when the formula moves. */
     const [, toColumn = '', letters = '', toRow = '', digits = ''] =
       /^(\$?)([A-Z]{1,3})(\$?)([1-9]\d*)$/.exec(piece) ?? []
     // The name of a function or a sheet may look like a cell's, such as `LOG10(`. It stays as it is.
-    if (!letters || next === '(' || next === '!') {
+    if (!letters || nextSign === '(' || nextSign === '!') {
       isSure &&= !isWhole
       return piece
     }
@@ -105,11 +105,11 @@ export function moveFormulas(sheet: string, written: Set<string>): string {
  * several cells, which would write over the figure.
  */
 export function neededFormulas(sheet: string): (reference: string) => boolean {
-  const notShared = Array.from(sheet.matchAll(/<f\s[^>]*>/g), ([tag]) => tag).filter(
+  const unsharedTags = Array.from(sheet.matchAll(/<f\s[^>]*>/g), ([tag]) => tag).filter(
     tag => attribute(tag, 't') !== 'shared',
   )
   /** The first and the last cell of each area that one formula fills. */
-  const ranges = notShared.flatMap(tag => {
+  const ranges = unsharedTags.flatMap(tag => {
     const [from, to = from] = attribute(tag, 'ref')?.split(':') ?? []
     return from ? [[placeOf(from), placeOf(to!)] as const] : []
   })

@@ -14,9 +14,9 @@ const elements = (text: string, name: string) => text.match(new RegExp(`<${name}
 /** The name of the file, inside the workbook's archive, that holds the sheet `sheetName`; null if there is none. */
 export async function sheetPart(bytes: Uint8Array<ArrayBuffer>, sheetName: string): Promise<string | null> {
   const archive = readZip(bytes)
-  const [workbook, relations] = [await entryText(archive, workbookPart), await entryText(archive, relationsPart)]
-  if (workbook === null || relations === null) return null
-  const sheet = elements(workbook, 'sheet').find(tag => attribute(tag, 'name') === sheetName)
+  const [workbookXml, relations] = [await entryText(archive, workbookPart), await entryText(archive, relationsPart)]
+  if (workbookXml === null || relations === null) return null
+  const sheet = elements(workbookXml, 'sheet').find(tag => attribute(tag, 'name') === sheetName)
   const id = sheet && attribute(sheet, 'r:id')
   const relation = id && elements(relations, 'Relationship').find(tag => attribute(tag, 'Id') === id)
   const target = relation && attribute(relation, 'Target')
@@ -47,14 +47,14 @@ export async function recalculation(archive: Archive): Promise<Replaced> {
       if (text !== undefined) replaced.set(part, text)
     }
   }
-  const workbook = await entryText(archive, workbookPart)
-  if (workbook && !workbook.includes('fullCalcOnLoad')) {
+  const workbookXml = await entryText(archive, workbookPart)
+  if (workbookXml && !workbookXml.includes('fullCalcOnLoad')) {
     const calculateOnOpen = '<calcPr fullCalcOnLoad="1"'
     replaced.set(
       workbookPart,
-      /<calcPr[\s/>]/.test(workbook)
-        ? workbook.replace(/<calcPr(?=[\s/>])/, calculateOnOpen)
-        : workbook.replace(afterCalculation, next => `${calculateOnOpen}/>${next}`),
+      /<calcPr[\s/>]/.test(workbookXml)
+        ? workbookXml.replace(/<calcPr(?=[\s/>])/, calculateOnOpen)
+        : workbookXml.replace(afterCalculation, next => `${calculateOnOpen}/>${next}`),
     )
   }
   return replaced

@@ -87,17 +87,17 @@ interface Room {
 
 /** Finds a free row for each call that the card lacks, the oldest call first. */
 export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: KeyOf = part => part): Plan {
-  const made: Plan = { adds: [], skipped: [], noRoom: [], missingParts: new Set(), fills: [] }
+  const planned: Plan = { adds: [], skipped: [], noRoom: [], missingParts: new Set(), fills: [] }
   const rows = [...free]
   const dateKey = ({ visit_date, week_ending }: Visit) => `${visit_date}${week_ending ?? ''}`
   for (const v of visits.toSorted((a, b) => (dateKey(a) < dateKey(b) ? -1 : Number(dateKey(a) > dateKey(b))))) {
     if (keyOnCard(existing, v)) {
-      made.skipped.push({ v, why: 'already on the card' })
+      planned.skipped.push({ v, why: 'already on the card' })
       continue
     }
     const row = rows.shift()
     if (!row) {
-      made.noRoom.push(v)
+      planned.noRoom.push(v)
       continue
     }
     const cells: PlannedCell[] = []
@@ -105,11 +105,11 @@ export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: Key
       const part = line.part_no
       const col = cols(keyOf(part))
       if (col) addCell(cells, { col, part, ...figuresOf(line) })
-      else made.missingParts.add(part)
+      else planned.missingParts.add(part)
     }
-    made.adds.push({ v, row, cells })
+    planned.adds.push({ v, row, cells })
   }
-  return made
+  return planned
 }
 
 /** The figures that the card still lacks of calls that are on it already. What somebody has written by hand is never changed. */

@@ -28,7 +28,7 @@ export function readBack(
   )
   /** For each part that was filled in, whether its figures are there. */
   const filled = fills.flatMap(({ row, cells }) => cells.map(isThere(row)))
-  const found = filled.filter(Boolean).length
+  const foundCount = filled.filter(Boolean).length
 
   const lines = keptFormulas.length
     ? [`fill cells left as the card's own formula (shared-formula masters): ${keptFormulas.join(', ')}`]
@@ -36,12 +36,12 @@ export function readBack(
   for (const [there, of, what] of [
     [rows.length, adds.length, 'rows'],
     [columns.length, added.length, 'new part columns'],
-    [found, filled.length, 'filled-in parts'],
+    [foundCount, filled.length, 'filled-in parts'],
   ] as const) {
     if (there < of)
       return { lines: [...lines, `STOP -- only ${there} of ${of} ${what} read back; nothing was written`], ok: false }
   }
   if (adds.length) lines.push(`${rows.length} of ${adds.length} rows read back with their dates`)
-  if (filled.length) lines.push(`${found} of ${filled.length} filled-in parts read back`)
+  if (filled.length) lines.push(`${foundCount} of ${filled.length} filled-in parts read back`)
   return { lines, ok: true }
 }

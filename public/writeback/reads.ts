@@ -19,7 +19,7 @@ export async function readTerritory(
     await rnFetchAll(() => client.from('accounts').select('id, name, territory_id').eq('territory_id', territory)),
   )
   const ids = accts.map(({ id }) => id)
-  const [numbers, calls] = await Promise.all([
+  const [accountNumbers, calls] = await Promise.all([
     forIds(ids, some =>
       rnFetchAll(
         () => client.from('rn_account_settings').select('account_id, account_no').in('account_id', some),
@@ -39,7 +39,9 @@ export async function readTerritory(
       ),
     ),
   ])
-  const noOf = new Map(dataOrThrow(numbers).map(({ account_id, account_no }) => [account_id, withoutZeros(account_no)]))
+  const noOf = new Map(
+    dataOrThrow(accountNumbers).map(({ account_id, account_no }) => [account_id, withoutZeros(account_no)]),
+  )
   const lines = dataOrThrow(
     await forIds(
       dataOrThrow(calls).map(({ id }) => id),

@@ -89,12 +89,12 @@ function showLogin(person: Person): void {
   const store = [...page.ACCT_BY.values()].flat().find(({ id }) => id === person.dealer_id)
   $('u_title').textContent = person.name || person.email || 'Login'
   $('u_sub').textContent = 'What this login is, and the things that can be done to it.'
-  const place = html`${territory && ` · Territory ${territory.name}`}${store && ` · ${store.name}`}`
-  const you = person.id === page.ME?.id && html` · <b>this is you</b>`
+  const placeWords = html`${territory && ` · Territory ${territory.name}`}${store && ` · ${store.name}`}`
+  const youWords = person.id === page.ME?.id && html` · <b>this is you</b>`
   draw(
     $('u_who'),
     html`<p><b>${person.email}</b></p>
-    <p class="muted">${rnRoleLabel(person.role) || '—'}${place}${you}</p>`,
+    <p class="muted">${rnRoleLabel(person.role) || '—'}${placeWords}${youWords}</p>`,
   )
   boxOf('u_newpw').value = suggestPw()
   $('u_del').hidden = person.id === page.ME?.id

@@ -30,11 +30,11 @@ export async function approveNewAccount(id: string, seen: string): Promise<void>
   const holder = holderOf(account_no, page.SETT_BY.values())
   // The store with that id, whose name the question needs.
   const sameNumber = [...page.ACCT_BY.values()].flat().find(store => store.id === holder)
-  const ok = 'Approve it as a second one'
+  const okWords = 'Approve it as a second one'
   if (
     sameNumber &&
     !(await rnConfirm(`${sameNumber.name} has account # ${account_no}, too.\n\nIs this another store under it?`, {
-      ok,
+      ok: okWords,
     }))
   )
     return

@@ -129,13 +129,13 @@ async function saveCaseLimits(): Promise<void> {
 /** Saves from which price list machines get their cost. */
 async function saveSheet(): Promise<void> {
   const typed = readForm('sheet', ['equipment_price_list_id'])
-  const chosen = $('sheet').querySelector('select')!.selectedOptions[0]!.textContent
+  const chosenText = $('sheet').querySelector('select')!.selectedOptions[0]!.textContent
   if (!(await saveSettings('sheet', typed, textOrNull))) return
   loadPaper.outdate()
   tell(
     'sheetMsg',
     typed.equipment_price_list_id
-      ? `Saved — a machine placed from now on is costed off ${chosen}.`
+      ? `Saved — a machine placed from now on is costed off ${chosenText}.`
       : "Saved — a machine is costed off the account's own price list.",
     'ok',
   )

@@ -16,12 +16,12 @@ const drawWeekEndNote = () => {
 
 /** Shows the card for the first step that is still to do. */
 async function checkSetup(): Promise<void> {
-  const distributor = page.ME?.distributor_id
-  if (!rnIsAdmin(page.ME?.role) || !distributor) return
+  const distributorId = page.ME?.distributor_id
+  if (!rnIsAdmin(page.ME?.role) || !distributorId) return
   const settings = await client
     .from('rn_distributor_settings')
     .select('document_prefix, legal_name, address')
-    .eq('distributor_id', distributor)
+    .eq('distributor_id', distributorId)
     .maybeSingle()
   // Without an answer from the server, the distributor counts as set up.
   const isSetUp = !isLive(settings) || !!settings.data?.document_prefix

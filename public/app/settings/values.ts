@@ -97,9 +97,9 @@ export function rulesShown(
   const all = { ...DEFAULTS, ...stored }
   const { short_van_allowance, promo_budget_pct, quota_q_weights, fiscal_year_start, ...rules } = all
   const [, month, day] = /^(\d\d)-(\d\d)$/.exec(fiscal_year_start) ?? ['', '11', '01']
-  const shown = (value: string | boolean | number) => (typeof value === 'number' ? percentOf(value) : value)
+  const shownValue = (value: string | boolean | number) => (typeof value === 'number' ? percentOf(value) : value)
   return {
-    ...Object.fromEntries(Object.entries(rules).map(([name, value]) => [name, shown(value)])),
+    ...Object.fromEntries(Object.entries(rules).map(([name, value]) => [name, shownValue(value)])),
     ...Object.fromEntries(QUARTERS.map((name, i) => [name, percentOf(quota_q_weights[i] ?? 0)])),
     // As long as nothing is set, reps pull their own loads if there is no warehouse.
     reps_pull_own_loads: row?.reps_pull_own_loads ?? !hasWarehouse,

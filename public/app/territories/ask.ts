@@ -25,22 +25,22 @@ export function ask<T>({
   ready,
   run,
 }: Question<T>): Promise<T | null> {
-  const yes = $('cfYes')
+  const yesButton = $('cfYes')
   $('cfTitle').textContent = title
   draw($('cfText'), text)
-  yes.textContent = act
+  yesButton.textContent = act
   // Text in the question's box is no unsaved work: closing asks nothing.
   openModal('mConfirm', $('cfNo'), () => true)
   return new Promise(resolve => {
     const close = (outcome: T | null) => {
-      yes.textContent = 'Delete'
+      yesButton.textContent = 'Delete'
       closeModal('mConfirm')
       resolve(outcome)
     }
     $('cfNo').onclick = () => close(null)
-    yes.onclick = async () => {
+    yesButton.onclick = async () => {
       if (ready && !ready()) return
-      yes.textContent = doing
+      yesButton.textContent = doing
       close(await withDialogOff('mConfirm', run))
     }
   })

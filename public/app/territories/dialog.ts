@@ -166,7 +166,7 @@ async function deleteTerritory(): Promise<void> {
   if (!territory) return
   // How many reps would be left without a territory.
   const reps = page.PROFS.filter(person => person.territory_id === territory.id && runsTerritories(person)).length
-  const unassigned = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
+  const unassignedWords = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
   const storeNames = (page.ACCT_BY.get(territory.id) ?? []).map(({ name }) => name).join(', ')
   // The sentence about the stores that go with the territory: only throw-away accounts.
   const stores = storeNames
@@ -174,7 +174,7 @@ async function deleteTerritory(): Promise<void> {
     : 'It has no accounts, so nothing is orphaned.'
   const outcome = await ask({
     title: `Delete territory ${territory.name}?`,
-    text: html`<p>${stores}${unassigned} This cannot be undone.</p>`,
+    text: html`<p>${stores}${unassignedWords} This cannot be undone.</p>`,
     doing: 'Deleting…',
     async run() {
       const row = { key: { id: territory.id }, now: null, known: { name: territory.name } }

@@ -111,10 +111,10 @@ async function resetLogin(person: Person): Promise<void> {
 }
 
 async function deleteLogin(person: Person): Promise<void> {
-  const stays = 'Anything they have already recorded stays. This cannot be undone.'
+  const staysWords = 'Anything they have already recorded stays. This cannot be undone.'
   const answer = await ask({
     title: 'Delete this login?',
-    text: html`<p><b>${nameOf(person)}</b> will no longer be able to sign in. ${stays}</p>`,
+    text: html`<p><b>${nameOf(person)}</b> will no longer be able to sign in. ${staysWords}</p>`,
     doing: 'Deleting…',
     run: () => askAdmin({ action: 'delete', userId: person.id }),
   })

@@ -120,12 +120,12 @@ interface StillOwed {
  */
 export async function sayExpensesLeft(): Promise<void> {
   for (const [from, people] of grouped(movedAway.splice(0), one => one.from)) {
-    const place = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
+    const placeWords = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
     const ids = people.map(({ id }) => id)
     const { data: stillOwed, error } = await client.rpc('rn_left_by', { p_territory: from, p_gone: ids }, { get: true })
     if (error) {
       await rnSay(
-        `Look at the check-in of ${place}`,
+        `Look at the check-in of ${placeWords}`,
         `Could not read whether expenses are left there: ${error.message}`,
       )
       continue
@@ -143,7 +143,7 @@ export async function sayExpensesLeft(): Promise<void> {
       ? `${names} can’t open it any more. Turn it in for them${is_run ? ', or have whoever runs the territory now do so' : ''}.`
       : `${names} can still turn it in${is_run ? ', or whoever runs the territory now' : ''}.`
     await rnSay(
-      `Expenses are left on the check-in of ${place}`,
+      `Expenses are left on the check-in of ${placeWords}`,
       `${withAnd(owedWords)}: saved, but not turned in. ${next}`,
     )
   }

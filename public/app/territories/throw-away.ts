@@ -82,13 +82,13 @@ export function internalOffer(organisation: Organisation): string | null {
 export function internalQuestion(missing: MissingAccount[], { drop, rename }: StaleAccounts): string {
   const part = (heading: string, lines: string[]) =>
     lines.length ? [[heading, ...lines.map(line => `  ${line}`)].join('\n')] : []
-  const create = `CREATE ${missing.length}, flagged as the territory's own so nothing sold to them counts as revenue:`
-  const remove =
+  const createWords = `CREATE ${missing.length}, flagged as the territory's own so nothing sold to them counts as revenue:`
+  const removeWords =
     `REMOVE ${counted(drop.length, 'equipment and promo account')} from the earlier shapes ` +
     '(a machine on loan belongs to the equipment register, not an account) — only if nothing is on them:'
   return [
     ...part(
-      create,
+      createWords,
       missing.map(({ name }) => name),
     ),
     ...part(
@@ -96,7 +96,7 @@ export function internalQuestion(missing: MissingAccount[], { drop, rename }: St
       rename.map(({ account, name }) => `${account.name} → ${name}`),
     ),
     ...part(
-      remove,
+      removeWords,
       drop.map(({ name }) => name),
     ),
     'Go ahead?',

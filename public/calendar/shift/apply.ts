@@ -118,7 +118,7 @@ export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void
     )
 
     const moved = moves.filter((_, i) => outcomes[i] === true)
-    const failed = moves.length - moved.length
+    const failedCount = moves.length - moved.length
     const reasons = moves.flatMap(({ account, to }, i) => {
       const why = outcomes[i]
       return why && why !== true ? `${nameOf(account)} → ${shortDay(to)}: ${why}` : []
@@ -127,13 +127,13 @@ export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void
     const parts = [
       `${counted(moved.length, 'call')} moved`,
       isRephased && 'schedules re-phased',
-      failed > 0 && `${failed} could not move`,
+      failedCount > 0 && `${failedCount} could not move`,
     ]
     say(
       html`${parts.filter(Boolean).join(' · ')}${reasons.length > 0 && ` — ${reasons.join('; ')}`}${
         UNDO.length > 0 && html` · <button type="button" id="undoShift" class="link">undo</button> (this session only)`
       }`,
-      failed ? 'bad' : 'ok',
+      failedCount ? 'bad' : 'ok',
     )
   })
 

@@ -27,7 +27,7 @@ const rowHtml = (row: OemRow) => html`<tr>
 export const oemHeadings = html`<th class="n">Units</th><th class="n">Value</th><th class="n below">Spiff collected</th>`
 
 function slipsHtml({ rows, qty, val, inc, blind, isHidden }: Slips): Markup {
-  const accounts = new Set(rows.map(({ account_id }) => account_id)).size
+  const accountCount = new Set(rows.map(({ account_id }) => account_id)).size
   return html`<div class="scroll"><table id="oemTbl" class="stacks" data-nosort>
       <thead><tr><th>Date</th><th>Account</th><th class="below">Document</th>${oemHeadings}</tr></thead>
       <tbody>${rows.map(rowHtml)}</tbody>
@@ -35,7 +35,7 @@ function slipsHtml({ rows, qty, val, inc, blind, isHidden }: Slips): Markup {
         <td colspan="3">OEM total</td><td class="n">${qtyTxt(qty)}</td><td class="n">${isHidden ? '—' : money(val)}</td><td class="n below" data-label="Spiff collected">${money(inc)}</td>
       </tr></tfoot>
     </table></div>
-    <p class="muted">${counted(rows.length, 'slip')} to ${counted(accounts, 'account')}. ${valueHint}</p>
+    <p class="muted">${counted(rows.length, 'slip')} to ${counted(accountCount, 'account')}. ${valueHint}</p>
     ${
       isHidden &&
       html`<p class="gold">Their value is not known here: your territory does not carry the price list of every account. The office sees it.</p>`

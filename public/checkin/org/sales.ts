@@ -21,11 +21,11 @@ const noOpener = html`<i class="noprint"></i>`
 
 function rowHtml(entry: OrgEntry): Markup {
   const { terr, ids, R } = entry
-  const accounts = accountsOf(entry)
+  const accountCount = accountsOf(entry)
   const sold = { amt: totOf(R.rows, 'amt'), net: totOf(R.rows, 'net'), inc: totOf(R.rows, 'inc') }
   return html`<tr>
     <td>${R.rows.length ? opener : noOpener} ${terrLink(entry)}</td>
-    <td class="n${!accounts && ' muted'}">${accounts} of ${ids.size}</td>
+    <td class="n${!accountCount && ' muted'}">${accountCount} of ${ids.size}</td>
     <td class="n">${docsOf(entry) || '—'}</td>
     ${soldCells(sold)}
     ${paidCell(R.paidShown, R.paidOemShown)}
@@ -66,7 +66,7 @@ function strayHtml(entries: OrgEntry[]): Markup | false {
 function aboutHtml(entries: OrgEntry[]): Markup {
   // The territories that have stores.
   const working = entries.filter(({ terr, ids }) => terr.id && ids.size)
-  const turnedIn = working.filter(({ sheet }) => sheet?.submitted_at).length
+  const turnedInCount = working.filter(({ sheet }) => sheet?.submitted_at).length
   // Uncompleted documents are counted on open sheets only: one that a turned-in sheet has left out may be completed by now.
   const open = totOf(
     entries.flatMap(({ d, R }) => (d.isKept ? [] : R)),
@@ -74,7 +74,7 @@ function aboutHtml(entries: OrgEntry[]): Markup {
   )
   const [is, it] = open === 1 ? ['is', 'it is'] : ['are', 'they are']
   return html`<p class="sub">Only completed invoices — signed and submitted.
-    ${!page.UNREAD.includes('sheets') && `${turnedIn} of ${working.length} check-in sheets turned in.`}
+    ${!page.UNREAD.includes('sheets') && `${turnedInCount} of ${working.length} check-in sheets turned in.`}
     ${open > 0 && html`<span class="gold">${counted(open, 'document')} on this period ${is} not signed and submitted, so ${it} not counted.</span>`}${strayHtml(entries)}</p>`
 }
 

@@ -42,9 +42,9 @@ export function paymentsOf(
   { pays, allInv }: Pick<PeriodReading, 'pays' | 'allInv'>,
   accts: ReadonlyMap<string, string>,
 ): PaymentLine[] {
-  const numbers = new Map(allInv.map(({ id, document_no }) => [id, document_no]))
+  const documentNumbers = new Map(allInv.map(({ id, document_no }) => [id, document_no]))
   const docOf = ({ invoice_id, docGone, docNo }: Payment) =>
-    !invoice_id ? null : docGone ? 'document deleted' : (numbers.get(invoice_id) ?? docNo ?? 'invoice')
+    !invoice_id ? null : docGone ? 'document deleted' : (documentNumbers.get(invoice_id) ?? docNo ?? 'invoice')
   return pays
     .map(payment => ({
       ...payment,

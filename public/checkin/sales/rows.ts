@@ -65,15 +65,15 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
     shown.add(account_id)
     return true
   })
-  const ofShown = (paid: Map<string, number>) => sum([...shown].map(account => paid.get(account)))
+  const paidToShown = (paid: Map<string, number>) => sum([...shown].map(account => paid.get(account)))
   return {
     rows,
     called: calls.length,
     quiet: calls.length - rows.length,
     paidBy,
     paidOem,
-    paidShown: ofShown(paidBy),
-    paidOemShown: ofShown(paidOem),
+    paidShown: paidToShown(paidBy),
+    paidOemShown: paidToShown(paidOem),
     orphanPaid: [...paidBy.keys()]
       .filter(account => !shown.has(account))
       .map((account): [string, number] => [account, sum([paidBy.get(account), paidOem.get(account)])])

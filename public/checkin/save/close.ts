@@ -33,7 +33,7 @@ function closeBar(week: string): Markup | null {
         : html`, so there is nothing to turn in yet. The last one that ended was ${usDate(rnLastWeekEnd())}.`
     }</p>`
   }
-  const span = PER.weeks > 1 && ` (${PER.weeks} weeks)`
+  const weeksWords = PER.weeks > 1 && ` (${PER.weeks} weeks)`
   const later = turnedInWith(page)
   return html`<div class="row"><p>${
     later
@@ -42,7 +42,7 @@ function closeBar(week: string): Markup | null {
       : closedBy(PER, week)
         ? html`The week ending ${usDate(closedBy(PER, week))} is turned in already. <span class="gold">What this week claims is not on any sheet yet. Turn it in again to
           claim it.</span>`
-        : html`Turning this in closes ${usDate(PER.start)} – ${usDate(week)}${span} and opens the next period on ${usDate(rnDayAfter(week))}.`
+        : html`Turning this in closes ${usDate(PER.start)} – ${usDate(week)}${weeksWords} and opens the next period on ${usDate(rnDayAfter(week))}.`
   }</p>
     <button type="button" id="turnIn" class="btn">Turn in and close the period</button></div>
     <p id="closeMsg" class="msg" role="status"></p>`

@@ -20,16 +20,16 @@ export function cardsOf(report: Report): CardRow[] {
   // Products are always shown by what was reported sold, whichever figure is chosen.
   const sales = { ...report, upto: activeMonths(report.year, 'revenue') }
   if (chosen.product) return [[trendCard(sales), productShareCard(sales)], productCard(sales), lineCard(sales)]
-  const products = isStorePage() ? [] : page.SOLD.isRead ? productBlock(sales) : [salesPendingWords()]
+  const productCards = isStorePage() ? [] : page.SOLD.isRead ? productBlock(sales) : [salesPendingWords()]
   if (chosen.dealer)
-    return [[trendCard(report), dealerMixCard(sales)], callsCard(report), monthsCard(report), ...products]
+    return [[trendCard(report), dealerMixCard(sales)], callsCard(report), monthsCard(report), ...productCards]
   // If all purchases of the year are on documents that were not read, the charts would be empty, so they are left out.
-  if (isUnknown(report) && !report.rows.some(({ ytd }) => ytd)) return [rankedCard(report), ...products]
+  if (isUnknown(report) && !report.rows.some(({ ytd }) => ytd)) return [rankedCard(report), ...productCards]
   return [
     [trendCard(report), sharesOf(report)],
     [leadCard(report), moversCard(report)],
     rankedCard(report),
-    ...products,
+    ...productCards,
   ]
 }
 
@@ -51,14 +51,19 @@ function rankedCard(report: Report): Markup {
 /** The card with the shares of the whole: of each territory, or of each dealer in the report. */
 function sharesOf(report: Report): Markup {
   const { rows, label, year, upto } = report
-  const when = `${year}, ${spanWords(upto)}.`
+  const whenWords = `${year}, ${spanWords(upto)}.`
   if (chosen.terr) {
-    const sub = `Each ${segWords().one}'s share of territory ${chosen.terr}, ${when}`
+    const sub = `Each ${segWords().one}'s share of territory ${chosen.terr}, ${whenWords}`
     return shareCard(`${label} concentration`, sub, rows, segPlural())
   }
-  if (page.VIEW === 'stores') return shareCard(`${label} by store`, `Each store's share, ${when}`, rows, 'stores')
-  if (chosen.group) return shareCard(`${label} across the group`, `Each member's share, ${when}`, rows, 'members')
+  if (page.VIEW === 'stores') return shareCard(`${label} by store`, `Each store's share, ${whenWords}`, rows, 'stores')
+  if (chosen.group) return shareCard(`${label} across the group`, `Each member's share, ${whenWords}`, rows, 'members')
   const territories = terrRows(report)
   const word = territories.length === 1 ? 'territory' : 'territories'
-  return shareCard(`${label} by territory`, `Each territory's share of the ${segPlural()}, ${when}`, territories, word)
+  return shareCard(
+    `${label} by territory`,
+    `Each territory's share of the ${segPlural()}, ${whenWords}`,
+    territories,
+    word,
+  )
 }

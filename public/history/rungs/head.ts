@@ -72,7 +72,7 @@ function tiles(report: Report): Markup {
   /** Whether some months that are over have not been reported by enough dealers yet. */
   const areReportsLate = upto < activeMonths(year, 'purchases')
   const leftOutWords = areReportsLate ? ' · later months not reported' : partialWords(year, upto)
-  const documents = page.LIVE.documents ? ' and documents in the app' : ''
+  const documentsWords = page.LIVE.documents ? ' and documents in the app' : ''
   return html`${[
     isPurchases
       ? invoiced(name, ytd, `${monthsWords}${leftOutWords} · invoiced by V&O`)
@@ -92,7 +92,7 @@ function tiles(report: Report): Markup {
       : invoiced('Purchases', otherFigure, `what V&O invoiced${areReportsLate ? `, ${monthsWords}` : ''}`),
     isHidden(calls)
       ? tile('Calls', '—', unreadWords)
-      : tile('Calls', withCommas(calls), `visits on the cards${documents}, ${year}`),
+      : tile('Calls', withCommas(calls), `visits on the cards${documentsWords}, ${year}`),
     whoTile(rows.length),
   ]}`
 }

@@ -63,7 +63,7 @@ export function storesCard(report: Report): Markup {
   const matched = new Set(rows.map(({ data }) => page.DEALERS.get(data.dealer!)?.account_id))
   /** The stores without any history. */
   const names = page.STORES.filter(({ id }) => !matched.has(id)).map(({ name }) => name)
-  const unmatched =
+  const unmatchedWords =
     names.length > 0 &&
     html` <span class="gold"
         >No card history is matched yet for ${names.join(', ')} —
@@ -71,7 +71,7 @@ export function storesCard(report: Report): Markup {
         the live report.</span
       >`
   const sub = html`${counted(rows.length, 'store')}, ranked by ${label.toLowerCase()} ${year}, ${spanWords(upto)}. Tap one
-  for its own Revenue Report and pricing.${unmatched}`
+  for its own Revenue Report and pricing.${unmatchedWords}`
   const none = html`<p class="empty">None of your stores has history off the old runsheets yet.</p>`
   return card('hRank', 'Your stores', sub, rows.length ? rankedTable(rows, 'acct', report) : none)
 }

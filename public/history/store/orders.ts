@@ -41,12 +41,12 @@ interface Outcome {
 
 /** Says what was saved for these days, and what became of earlier counts that covered some of them. */
 function savedWords(days: Days, orders: number | null, { removed, trimmed }: Outcome): string {
-  const cleared = removed ? ` (${counted(removed, 'entry', 'entries')} removed)` : ''
-  const replaced = removed ? `, replacing ${counted(removed, 'earlier entry', 'earlier entries')}` : ''
+  const clearedWords = removed ? ` (${counted(removed, 'entry', 'entries')} removed)` : ''
+  const replacedWords = removed ? `, replacing ${counted(removed, 'earlier entry', 'earlier entries')}` : ''
   const done =
     orders === null
-      ? `Cleared the count for ${daysWords(days)}${cleared}`
-      : `Saved ${withCommas(orders)} customer-pay ROs for ${daysWords(days)}${replaced}`
+      ? `Cleared the count for ${daysWords(days)}${clearedWords}`
+      : `Saved ${withCommas(orders)} customer-pay ROs for ${daysWords(days)}${replacedWords}`
   const keptWords = trimmed.map(
     ({ from_date, to_date, ro_count }) =>
       `the ${daysWords({ from: from_date, to: to_date })} entry (${withCommas(ro_count)}) kept only outside this period`,
@@ -76,7 +76,7 @@ let isDrawing = false
 /** Redraws the rows. If the columns have changed, the boxes are new ones, and somebody who was typing goes on in the box for the same days. */
 export function keepTyping(drawRows: () => void): void {
   const focused = document.activeElement
-  const selected = String(getSelection())
+  const selectedText = String(getSelection())
   isDrawing = true
   drawRows()
   isDrawing = false
@@ -87,7 +87,7 @@ export function keepTyping(drawRows: () => void): void {
   newBox.focus({ preventScroll: true })
   // The new box has taken the focus with its text selected, so the next key would replace the text. Emptying the box first removes the selection,
   // unless the text was selected before, too.
-  if (selected !== focused.value) newBox.value = ''
+  if (selectedText !== focused.value) newBox.value = ''
   newBox.value = focused.value
   newBox.dispatchEvent(new Event('input', { bubbles: true }))
 }

@@ -142,12 +142,12 @@ function productsOf(columns: Column[]): Product[] {
 
 function productRow({ part, name, sums, total }: Product): Markup {
   const line = lineOf(part)
-  const unpriced =
+  const unpricedMark =
     total.isUnpriced &&
     store.figure !== 'services' &&
     html` <small class="gold" title="no service price on your pricing sheet">not priced</small>`
   return html`<tr class="click" data-part="${part}" title="Open ${part}">
-    <th scope="row"><button type="button" class="plain">${part}</button>${unpriced}<small>${name}</small></th>
+    <th scope="row"><button type="button" class="plain">${part}</button>${unpricedMark}<small>${name}</small></th>
     <td class="n">${price(line?.total_service)}</td>
     <td class="n">${line?.labor_time ?? dash}</td>
     ${sums.map(cell)}
@@ -199,13 +199,13 @@ function closingRows(columns: Column[], readings: Penetration[], spans: Span[]):
 
 /** The explanation below the report of how its figures are made. */
 function aboutReport(): Markup {
-  const byMonth =
+  const byMonthWords =
     store.by === 'month' &&
     html`<b>Monthly figures are prorated.</b> We measure what sold between two of our counts; where that period crosses a
       month, it is split into the two months by days. So a month is an estimate, and the By visit view is the
       measurement. `
   const cost = laborCost().toFixed(2)
-  return html`${byMonth}Services are what sold off your shelf between our counts, priced as your service prices stood on
+  return html`${byMonthWords}Services are what sold off your shelf between our counts, priced as your service prices stood on
   those days; a greyed cell is what was stocked since the last count and not counted yet. Revenue is services sold at
   your service price (parts, additional parts and labor); gross is retail less what you pay V&O, plus labor less your
   technician cost. Penetration is services per customer-pay RO (CPRO) over the days your count covers, spread by days

@@ -118,7 +118,6 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   const { box, part, say } = dialog
   /** The dialog's boxes. `all` is ticked if the notice is for every territory. */
   const [title, note, all, repeat] = [part('title'), part('note'), part('all'), part<HTMLSelectElement>('repeat')]
-  /** The boxes for the first and the last day, and for the day until which the notice is repeated. */
   const [from, to, until] = [part('from'), part('to'), part('until')]
   /** The boxes to tick for single territories. */
   const ticks = [...box.querySelectorAll<HTMLInputElement>('[name=terr]')]
@@ -177,13 +176,13 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     const why = await dialog.whileSaving(() => write(row))
     if (why) return say(why)
     const days = [row.from_date, row.to_date].map(usDay)
-    const repeats = rnRepeatWords(row)
+    const repeatWords = rnRepeatWords(row)
     dialog.result = {
       action: 'saved',
       edited: !!notice,
       title: row.title,
       forWho: row.territory_ids ? namesOf(options.terrs, row.territory_ids) : 'every territory',
-      when: [[...new Set(days)].join(' – '), repeats].filter(Boolean).join(', '),
+      when: [[...new Set(days)].join(' – '), repeatWords].filter(Boolean).join(', '),
       plural: row.territory_ids?.length !== 1,
     }
     dialog.close()

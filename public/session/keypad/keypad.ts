@@ -76,10 +76,10 @@ const isClaimed = (target: unknown): target is HTMLInputElement =>
 
 function makePad(): HTMLElement {
   addStyle('rnKeypadCss', css)
-  const made = element(html`<div class="rn-keypad" role="group" aria-label="number keypad">
+  const keypad = element(html`<div class="rn-keypad" role="group" aria-label="number keypad">
     <div>${keys.map(([key, shown]) => html`<button type="button" tabindex="-1" data-key="${key}">${shown ?? key}</button>`)}</div>
   </div>`)
-  made.addEventListener('pointerdown', event => {
+  keypad.addEventListener('pointerdown', event => {
     // Without this, a press on a key would take the focus from the box.
     event.preventDefault()
     const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key
@@ -91,7 +91,7 @@ function makePad(): HTMLElement {
     makeRoom()
     rnKeepInView(currentBox)
   })
-  return made
+  return keypad
 }
 
 /** Adds room below the page, as high as the keypad, so that its end can be scrolled into view. */

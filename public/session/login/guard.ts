@@ -129,14 +129,14 @@ function hideLogin(): void {
 
 /** The signed-in person's profile. If the device has it, that copy is the answer, and the profile is read again in the background. */
 export async function rnProfile(client: Client, session: Session) {
-  const read = () => client.from('profiles').select('*').eq('id', session.user.id).maybeSingle()
+  const readProfile = () => client.from('profiles').select('*').eq('id', session.user.id).maybeSingle()
   const copy = parsed<Profile>(device.read('rn.me'))
   if (copy?.id !== session.user.id) {
-    const answer = await read()
+    const answer = await readProfile()
     if (answer.data?.id) storeProfile(answer.data)
     return answer
   }
-  void read().then(
+  void readProfile().then(
     ({ data, error, statusText }) => {
       if (error || !data || statusText === 'cached') return
       /** Whether the device no longer has the old copy. */

@@ -26,8 +26,8 @@ const callOf = (date: string, cost: unknown, total: unknown, units: number | nul
 async function readSheets({ key }: Dealer, year: number) {
   const { territory_code, dealer_name } = onSheets(key)
   const askCalls = <Columns extends string>(columns: Columns) => {
-    const some = client.from('rn_history_visits').select(columns).eq('dealer_name', dealer_name)
-    return territory_code === null ? some.is('territory_code', null) : some.eq('territory_code', territory_code)
+    const request = client.from('rn_history_visits').select(columns).eq('dealer_name', dealer_name)
+    return territory_code === null ? request.is('territory_code', null) : request.eq('territory_code', territory_code)
   }
   const [visits, { data, error }] = await Promise.all([
     rnFetchAll(() =>
@@ -45,7 +45,7 @@ async function readDocuments(account: string, year: number, after: string | unde
   /** `notPurchases`: documents for machines and gifts, read only to leave them out. */
   const [documents, notPurchases] = await Promise.all([
     rnFetchAll(() => {
-      const some = client
+      const request = client
         .from('rn_invoice_summary')
         .select(
           'id, doc_date, document_no, units, cost_total, billed_total, signed_at, signed_on_paper, delivered_at, voided_at, status, is_test',
@@ -54,7 +54,7 @@ async function readDocuments(account: string, year: number, after: string | unde
         .eq('kind', 'product')
         .gte('doc_date', `${year}-01-01`)
         .lte('doc_date', `${year}-12-31`)
-      return after ? some.gt('doc_date', after) : some
+      return after ? request.gt('doc_date', after) : request
     }),
     rnFetchAll(() =>
       client.from('rn_invoices').select('id').eq('account_id', account).in('product_kind', ['equipment', 'promo']),

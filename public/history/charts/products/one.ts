@@ -50,7 +50,7 @@ function dealersProduct({ year, upto }: Report): Markup {
     (a, b) => b.year - a.year,
   )
   const sub = html`What this dealer reported selling of it, by month, three years across.${priceWords()}`
-  const prices = html`<div class="scroll">
+  const pricesHtml = html`<div class="scroll">
     <table data-nosort class="prices">
       <thead>
         <tr>
@@ -78,7 +78,7 @@ function dealersProduct({ year, upto }: Report): Markup {
     </table>
   </div>`
   const years = [0, 1, 2].map(ago => ({ year: year - ago, months: monthsOf(year - ago, inScope, 'revenue') }))
-  return card('hProduct', html`${chosenProductName()}${guide}`, sub, html`${prices}${monthsTable(years, upto)}`)
+  return card('hProduct', html`${chosenProductName()}${guide}`, sub, html`${pricesHtml}${monthsTable(years, upto)}`)
 }
 
 /** Which dealers sold the chosen product or, in the report on all territories, which territories. */
