@@ -6,6 +6,7 @@ interface Entry {
   name: string
   /** The entry's name, byte for byte: not every program writes names in UTF-8. */
   nameBytes: Uint8Array
+  /** Bits that tell how the entry is written: `descriptorFlag`, for instance. */
   flags: number
   /** How the file is packed: `deflateMethod`, or 0 if it is not. */
   method: number

@@ -50,7 +50,7 @@ const minePill = html`<span class="pill">mine</span>`
 const makeMineButton = html`<button type="button" class="btn sm" data-act="mine"
   title="Make this your own territory as well as being distributor admin">Make mine</button>`
 
-const acts = ({ id }: Territory): Markup => html`
+const rowButtons = ({ id }: Territory): Markup => html`
   ${id === page.ME?.territory_id ? minePill : isMyTerritory(id) && makeMineButton}
   <button type="button" class="btn sm" data-act="manage">Manage</button>
   <button type="button" class="btn sm" data-act="open">Open</button>`
@@ -62,7 +62,7 @@ const row = (
   <td>${repsOf(territory)}</td>
   <td class="n">${notRetired(page.ACCT_BY.get(territory.id)).length || html`<i class="muted">—</i>`}</td>
   <td class="n">${setUpCell(territory)}</td>
-  <td><div class="side">${mayReadStores(territory.id) && acts(territory)}</div></td>
+  <td><div class="side">${mayReadStores(territory.id) && rowButtons(territory)}</div></td>
 </tr>`
 
 function drawTerritories(): void {
