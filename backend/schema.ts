@@ -142,6 +142,7 @@ interface Table {
   is_table: boolean
   /** The statements that have made and changed the table. */
   texts: string[]
+  /** The columns, each as a line of SQL. */
   columns: string[]
   /** The rules for several columns. */
   rules: string[]

@@ -71,6 +71,7 @@ export interface Followed {
 
 /** What became of a `Raise`. `said`: what became of the request for a special order, in words. */
 export interface Raised {
+  /** What became of the paper that the call had already. */
   followed?: Followed | null
   requests: { part_no: string; said: string }[]
   /** Why no paper at all was raised, and the kind of the document that was refused. The call is saved. */

@@ -308,6 +308,7 @@ export async function saveRows<Name extends keyof Tables>(
   if (!sent.length) return { data: [], error: null, status: 200 }
   const answer = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent.map(({ row }) => row)) })
   const { error, status } = answer
+  /** `refused`: this login may not change a row. `others`: what somebody else has changed. `deleted`: a row is gone. */
   const result = answer.data as unknown as {
     rows?: Row<Name>[]
     refused?: boolean
@@ -338,6 +339,7 @@ export async function amendRow<Name extends keyof Tables>(
   sayValue: SayValue = sayColumnValue,
   advice = SAVE_AGAIN,
 ): Promise<Saved<Name>> {
+  /** The row as it is sent; undefined if nothing was changed. */
   const sent = rowToSend(table, row)
   const rows = () => client.from(table as 'accounts')
   // Only these columns are read back: a document's signature is large, and nobody needs it here.

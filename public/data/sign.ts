@@ -71,6 +71,7 @@ export interface PaperView extends VanCheck {
     | null
   /** How the store last said that it pays. */
   last: string | null
+  /** All of the store's people, also those who have left. */
   signers: Signer[]
   /** Money that waits at the store, and pays its next invoice first. */
   waiting: Row<'rn_waiting_money'>[]

@@ -91,6 +91,7 @@ export function rnExpectLogin(): void {
 export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
   if (line.unrenewed > 1) return null
   let giveUp = () => {}
+  /** Resolves to null when the wait is given up. */
   const none = new Promise<null>(done => {
     giveUp = () => done(null)
   })

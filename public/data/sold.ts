@@ -34,6 +34,7 @@ const byJob = () => parsed<Record<string, Sold[]>>(device.read(key)) ?? {}
 /** The goods that have left vans since their stock was last read. The device keeps this list. */
 export const rnSoldSince = {
   all: (): Sold[] => Object.values(byJob()).flat(),
+  /** Adds the goods of a job that was sent. */
   sent(job: Job): void {
     if (job.kind === 'invoice') device.write(key, JSON.stringify({ ...byJob(), [job.id]: rnSoldWith(job) }))
   },

@@ -64,6 +64,7 @@ export const framed = ({ title, supplier, fields, parties }: Head, dist: Letterh
 export const mono = (value: Text, missing = ''): Markup =>
   value || !missing ? html`<span class="mono">${value}</span>` : gap(missing)
 
+/** A name and address, such as the payer's, below a heading. */
 export function party(heading: string, lines: Text[]): Markup {
   const shown = inLines(lines)
   return html`<div><b>${heading}:</b>${shown.length ? shown : gap('[not recorded]')}</div>`

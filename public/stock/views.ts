@@ -4,6 +4,7 @@ import { views } from '../page/index.ts'
 type View = 'hand' | 'count' | 'xfer' | 'load'
 
 const stockViews = views<View>()
+// `asking` answers a function that tells later whether the rep has asked for no other view (`page/views.ts`).
 export const { isShowing, asking } = stockViews
 
 /** What has to be done before another view takes the place of this one. */

@@ -25,6 +25,7 @@ interface Mode {
 /** For instance “+3” or “-0.5”. */
 export const withSign = (difference: number): string => `${difference > 0 ? '+' : ''}${tidy(difference)}`
 
+/** The words for each use of the count sheet. */
 export const MODES: Record<CountMode, Mode> = {
   count: {
     title: 'Count inventory',

@@ -19,6 +19,7 @@ const differenceOf = ({ expected, counted }: CountRow): number => {
 
 async function postCount(): Promise<void> {
   const rows = page.ROWS.filter(row => numberIn(row.counted) !== null)
+  // How many of these lines differ from the ledger.
   const differing = rows.filter(row => differenceOf(row) !== 0).length
   if (!rows.length) return say('Nothing counted yet.')
   const onTheWayWords = await withSheetLocked('Looking…', () => onTheWay(rows))

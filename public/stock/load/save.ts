@@ -192,6 +192,7 @@ function outcome(blank: LoadLine[], pulledWords: string, { why, pulled }: Remova
         'The ticket is carrying both versions — save again before printing.',
     ]
   }
+  // Says what stays on the ticket because the warehouse has pulled it already.
   const stays = `${pulledWords}${
     pulled.length
       ? ` The warehouse has pulled ${pulled.join(', ')} already, so ${pulled.length === 1 ? 'it stays' : 'they stay'} on the ticket.`

@@ -31,6 +31,7 @@ const pagesOf = (lines: DocLine[]): OrderPage[] =>
 /** The head of the printed order. It names the store itself as the payer, too, because nobody is billed by it. `st`: the store's settings. */
 function headOf(kind: string, st: Settings | null) {
   const place = { address: st?.address, city: st?.city, state: st?.state, postal_code: st?.postal_code }
+  // The store's address, in the fields for the payer and in those for the delivery.
   const [bill, ship] = ['bill_to', 'ship_to'].map(to =>
     Object.fromEntries(Object.entries(place).map(([part, value]) => [`${to}_${part}`, value])),
   )

@@ -135,6 +135,7 @@ async function holdPaper(sent?: PaperSource): Promise<Outcome> {
   // Documents refer to the lines of the held count, so they are made from those.
   const docs = paperOf(heldCount(visit!.id).payload)
   if (!docs.length) throw refuse('Nothing to invoice.')
+  // Undefined if the device could not keep the documents.
   const kept = await rnOutbox.add(
     'invoice',
     {

@@ -96,6 +96,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   // oxlint-disable-next-line fieldhand/one-way -- discards a call that nobody has saved since the rep was asked
   const deletion = table().delete().eq('id', id)
   const answer = await (savedAt ? deletion.eq('updated_at', savedAt) : deletion).select('id')
+  // Why the call could not be deleted; null if it is gone.
   const refused = await deleteRefusal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
   const problem = refused && savedAt && answer.data ? 'The call has changed since you opened it.' : refused
   if (problem && !(onlyHere && !answer.status)) {
