@@ -136,10 +136,12 @@ function contactFinder(tabs: Tab[], accountOf: AccountOf): (acct: string | null,
  * has said for a sheet that doesn't tell.
  */
 export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Side | null = null): PaidSummary {
-  // These go into the answer, as `PaidSummary` describes them.
+  // How many payments or people there are of each kind, as `PaidSummary` describes them.
   const counts = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }
+  // The names on payments with something else in place of the payout account, and on payments that have come back.
   const others: string[] = []
   const returned: string[] = []
+  // Dates and amounts that can't be read, each with the person's name.
   const unread: string[] = []
   // The date in a cell. If something else stands there, it goes into `unread`, with the person's name.
   const dateIn = (cell: Cell | undefined, name: Cell | undefined) => {

@@ -72,6 +72,7 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
   const card = { ...read.card, ...over?.card }
   const [shelf, pricing] = [parseShelf(wb, keyOf), parsePricing(wb, keyOf)]
   markupFromPricing(card, pricing)
+  /** How well the "Pricing" tab and the shelf fit together. */
   const priced = applyPricing(shelf, pricing, card.markup, keyOf)
   const visits = parseVisits(wb, shelf.ok ? shelf.items : [], keyOf, (date, week) =>
     rnVisitDateCheck(date, week, today),

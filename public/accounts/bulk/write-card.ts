@@ -142,6 +142,7 @@ export async function writeCard(row: ReviewedCard, account: string): Promise<Fai
   // The account's settings on file; none if nobody has set any.
   const [stored] = reading.data
   if (stored) page.SETTINGS.set(account, stored)
+  // `kept` names the settings that stay as somebody has set them.
   const { settings, kept } = settingsToWrite(row, account, stored)
   const why = refusal(
     // oxlint-disable-next-line fieldhand/one-way -- an import: the review has shown what it replaces

@@ -21,7 +21,7 @@ export interface Register {
 }
 
 export const equipment = {
-  /** The account whose machines these are. */
+  /** The id of the account whose machines these are. */
   EQUIP_FOR: '',
   /** The store's machines, those that were returned included. */
   EQUIP_ROWS: [] as Machine[],
@@ -33,7 +33,7 @@ export const equipment = {
   EQUIP_SHOW_GONE: false,
   /** Whether the row for a new machine is open. */
   EQUIP_ADDING: false,
-  /** The machine whose line asks for the day on which it came back. */
+  /** The id of the machine whose line asks for the day on which it came back. */
   EQUIP_RETURNING: null as string | null,
   /** The place that was chosen last when a machine went out. It is proposed for the next machine, which likely comes from there, too. */
   EQUIP_FROM_LAST: '',

@@ -96,7 +96,9 @@ async function saveNow(): Promise<boolean> {
     return true
   }
   sayOfSave('Saving…', 'busy')
+  // What to say after "Saved."
   const notes: string[] = []
+  // Why the save has stopped, as a sentence; null if it hasn't.
   const failed = await withControlsOff(saveButtons(), () =>
     saveCards(account, notes).catch(
       (error: unknown) =>

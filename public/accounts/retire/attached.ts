@@ -13,7 +13,7 @@ export interface Attachments {
   needed: [table: string, rows: number][]
   /** How much of each kind is not finished there: calls, unsigned documents, deliveries to come, and lent machines. */
   open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
-  /** People of the store who can sign in. */
+  /** How many people of the store can sign in. */
   logins: number
   /** A mark that changes with any of these figures. The deletion is refused if the mark differs from the one that the person has seen. */
   mark: string

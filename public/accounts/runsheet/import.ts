@@ -126,7 +126,7 @@ const savedButNotShown = <R extends { id: string }>(shown: { id?: string }[], sa
 /** What `parseCard` answers for a workbook that is a runsheet. */
 type ParsedCard = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
-/** Reads the calls of a workbook, and how old it is. */
+/** Reads the shelf, the calls and the people of a workbook, and how old it is. */
 function readContents(file: string, book: WorkBook): Pick<CardImport, 'file' | 'shelf' | 'visits' | 'spiff' | 'age'> {
   // The shelf as the workbook lists it.
   const onCard = parseShelf(book, keyOf)
@@ -141,6 +141,7 @@ function fillPage(
   reading: ParsedCard,
   contents: ReturnType<typeof readContents>,
 ): CardImport {
+  // `su`, `info`: whether the workbook has a "Set Up Sheet", and an "Info Sheet".
   const { card, su, info } = reading
   const { shelf: shelfOnCard, visits, spiff } = contents
   const list = matchList(card.price_list, page.LISTS)
@@ -155,7 +156,9 @@ function fillPage(
   if (merged) setPeople(merged)
   renderEmployees()
 
+  // How well the "Pricing" tab and the shelf fit together.
   const priced = applyPricing(shelfOnCard, pricing, card.markup, keyOf)
+  // The saved lines of the shelf that nobody has typed by hand.
   const savedLines = savedRows(page.SHELVES.get(account.id))
   if (shelfOnCard.ok)
     shelf.SHELF = mergeShelf(

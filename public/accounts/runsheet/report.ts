@@ -179,6 +179,7 @@ function spiffNotes({ spiff }: CardImport): (Markup | false)[] {
 }
 
 function importNotes(taken: CardImport): (Markup | false)[] {
+  // `su`, `info`: whether the workbook has a "Set Up Sheet", and an "Info Sheet".
   const { card, notTaken, unread, su, info, accountName } = taken
   const name = nameOnCard(card)
   return [

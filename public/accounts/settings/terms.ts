@@ -79,6 +79,7 @@ export async function sendTerms(account: Account, typed: string | null): Promise
 
 /** Requests other terms for an account, which need not be open. A request that waits already stays. */
 export async function askForTerms(account: Account, new_terms: string): Promise<SaveOutcome> {
+  // Says that a request waits already, or that nobody can tell; null if none does.
   const waiting = async (): Promise<SaveOutcome | null> => {
     const { data: open, error } = await openRequest(account)
     if (error) return { failed: error.message }

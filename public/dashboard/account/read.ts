@@ -95,7 +95,11 @@ export async function readFigures(id: string, weeks: string[]) {
   ])
   const error = answers.find(answer => answer.error)?.error
   if (error) return error.message
-  /** `paidOutside`: documents whose incentives were paid out before this system was used. `names`: how the shelf spells the part numbers of calls. */
+  /**
+   * The answers, in the order of `readAll`. `paidOutside`: documents whose incentives were paid out before this system was used. `paid`: what was
+   * paid out to the store's people. `next`: the next planned call. `orders`: the open special orders. `months`: what the account bought by the old
+   * runsheets. `names`: how the shelf spells the part numbers of calls.
+   */
   const [docs, paidOutside, visits, lines, paid, machines, next, orders, months, shelf, prices, names] = answers
   /** The number by which the shelf has a part. Calls may spell it differently. */
   const shelfPart = (written: string) => (names.data as Record<string, string>)[written] ?? written

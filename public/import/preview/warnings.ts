@@ -27,6 +27,11 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
 
 export function warningsOf({ products, notes, withPricing }: Parsed, plan: PricePlan | null): Markup[] {
   const { ended, unpaid, unread: pricesUnread } = plan ?? { ended: [], unpaid: [] }
+  /**
+   * What was noted while the workbook was read. `renamed`: sentences about tables with unknown headings. `priceRule`: which column the prices of a
+   * matrix come from. `folded`: part numbers as written, and what they were read as. `newParts`: parts that the catalogue lacks. `dupes`, `notKits`:
+   * how many part numbers were repeated, and how many products have contents that name no part.
+   */
   const { unread, prices, renamed, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } =
     notes
   /** The part numbers that a spreadsheet has turned into dates, each with its tab. */

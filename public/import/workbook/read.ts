@@ -155,6 +155,10 @@ export function readTabs(
       newParts: new Set(),
     },
   }
+  /**
+   * Functions that look up a number of the workbook in the catalogue. `fold`: one from a matrix. `spelled`: one with other capitals or blanks.
+   * `twinsOf`: parts that differ from it only by leading zeros.
+   */
   const [fold, spelled, twinsOf] = [foldOnto(catalogue), asSpelled(catalogue), twinsIn(catalogue)]
   /** The catalogue's part number for one of the workbook. */
   const partOf = (written: string) => {

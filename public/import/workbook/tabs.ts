@@ -121,6 +121,7 @@ export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: stri
       const lists = Array.from({ length: Math.ceil(headings.length / width) }, (_, i) => i * width)
         .filter(at => headings[at + part] === headings[part])
         .map(at => below.map(row => row.slice(at, at + width)))
+      /** The tab's own name, if the price list on file is spelled otherwise. */
       const typed = name === own ? null : own
       return {
         raw,

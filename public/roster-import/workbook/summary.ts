@@ -34,6 +34,8 @@ function question({ above, below }: NonNullable<PaidSummary['unclear']>): Markup
 function drawSummary(): void {
   const { file, tabs } = page.BOOK!
   const paid = page.PAID!
+  // `ssns`, `undated`: how many payments have a social security number, or no date. `others`, `returned`: the names on payments with something else
+  // in place of the payout account, and on those that have come back.
   const { ssns, others, returned, unclear, undated, unread } = paid
   draw(
     $('saidBody'),

@@ -43,6 +43,7 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   const { id, mark, ink_id } = signing
   const received_by = signArea.signer()
   const signed_at = new Date().toISOString()
+  // `data`: whether the delivery has changed since it was shown (`moved`), and its state after the signature.
   const { data, error, status } = await withDialogLocked('mSign', () =>
     rnSign(client, { docs: [{ id, mark }], ink: { ...drawn, ink_id, signed_at, received_by } }),
   )

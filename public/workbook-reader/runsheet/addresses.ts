@@ -1,6 +1,7 @@
 // Splits an address that somebody wrote into a single cell: into the street, the city, the state and the ZIP.
 
 interface Address {
+  /** The street, with the number of the house. */
   address: string
   city: string
   state: string

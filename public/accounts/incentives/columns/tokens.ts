@@ -89,6 +89,7 @@ async function setTokenValue(column: Column, value: number): Promise<{ said: str
   const { colour, account_id, rate } = column
   const requestedValue = spiff.TOKEN_REQ.get(colour!)?.new_value
   if (requestedValue === undefined && value === toCents(Number(rate))) return null
+  // `data`: what has become of the value, in a word such as `approved`.
   const { data, error, status } = await client.rpc('rn_token_set', {
     p_account: account_id,
     p_colour: colour!,

@@ -2,6 +2,7 @@
 import { html, type Markup } from '../../../theme/index.ts'
 
 interface Question {
+  /** The id of the list's element. */
   id: string
   label: string
   /** The data attribute that says which row the question is about. */

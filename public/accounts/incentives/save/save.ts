@@ -181,6 +181,7 @@ function clearedWords(gone: number | null, left: number): string {
 /** Saves the week on screen. Returns whether that has worked. */
 async function saveWeek(): Promise<boolean> {
   const account = accountWith(spiff.FOR)
+  // `LINES`: the payouts that are saved for the week.
   const { SHOWN_WEEK: week, LINES } = spiff
   if (!account || !week || bodyKind() === 'failed') return false
   /** Whether the card still shows the account and week that are being saved. */
@@ -212,6 +213,7 @@ async function saveWeek(): Promise<boolean> {
   spiff.SENT = [...sentBefore, idsOf(lines)]
   writeDraft()
   const replacedIds = new Set(idsOf([...linesToReplace, ...oldGridLines]))
+  // `data`: the week as it is on file now.
   const { data, error, status } = await withButtonOff('spiffSave', 'Saving…', () =>
     client.rpc('rn_spiff_save', {
       p_run: { account_id: account.id, week_ending: week, run_date: rnToday(), ...sourceFields() },
