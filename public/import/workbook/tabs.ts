@@ -116,10 +116,10 @@ export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: stri
       const width = kind === 'oem' ? headings.length : widthOf(headings)
       /** The rows below the headings. */
       const below = rows.slice(first)
-      const part = headings.findIndex(isPart)
+      const partColumn = headings.findIndex(isPart)
       // Columns further right are no list unless they have the same headings.
       const lists = Array.from({ length: Math.ceil(headings.length / width) }, (_, i) => i * width)
-        .filter(at => headings[at + part] === headings[part])
+        .filter(at => headings[at + partColumn] === headings[partColumn])
         .map(at => below.map(row => row.slice(at, at + width)))
       /** The tab's own name, if the price list on file is spelled otherwise. */
       const typed = name === own ? null : own

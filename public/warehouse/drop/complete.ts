@@ -12,14 +12,14 @@ import { savePo } from './po.ts'
 
 /** Shows what will be recorded. Answers whether the person goes on. */
 async function confirmDrop(): Promise<boolean> {
-  const drop = page.DROP!
-  const { kind, ship_to_name, order_total, customer_po, pulled_at, pulled_by_name } = drop
+  const delivery = page.DROP!
+  const { kind, ship_to_name, order_total, customer_po, pulled_at, pulled_by_name } = delivery
   const units = page.DROPLINES.reduce((sum, { qty }) => sum + Number(qty), 0)
   const rows: [string, Markup | string][] = [
     ['Lines', `${counted(page.DROPLINES.length, 'line')}, ${counted(Number(units.toFixed(3)), 'unit')}`],
     ...(order_total === null ? [] : [['Total', usd(order_total)] as [string, string]]),
     ['Customer PO', customer_po || missingMark('none — you can still add one after completing')],
-    ['Signed by', signedBy(drop)],
+    ['Signed by', signedBy(delivery)],
     [
       'Pulled',
       pulled_at
@@ -30,7 +30,7 @@ async function confirmDrop(): Promise<boolean> {
   const dialog = openDialog('dropAsk', {
     title: 'Complete this delivery?',
     result: false,
-    content: html`<p class="sub">${kind === 'oem' ? 'OEM slip' : 'Invoice'} ${numberOf(drop)} — ${ship_to_name ?? 'this account'}</p>
+    content: html`<p class="sub">${kind === 'oem' ? 'OEM slip' : 'Invoice'} ${numberOf(delivery)} — ${ship_to_name ?? 'this account'}</p>
       <table class="facts" data-nosort><tbody>${rows.map(([what, value]) => html`<tr><th scope="row">${what}</th><td>${value}</td></tr>`)}</tbody></table>`,
     buttons: html`<button type="button" class="btn" name="cancel">Not yet</button>
       <button type="button" class="btn go" name="complete">Complete delivery</button>`,
@@ -46,18 +46,18 @@ export async function completeDrop(): Promise<void> {
   const { id, signed } = page.DROP!
   if (!signed) return say(id, 'Take the signature first — Complete delivery is the last step.')
   if (!(await withDropLocked(savePo)) || !(await confirmDrop())) return
-  const drop = page.DROP!
-  if (!drop.mark) return say(id, unreadWords())
+  const delivery = page.DROP!
+  if (!delivery.mark) return say(id, unreadWords())
   say(id, '')
   const { data, error } = await withDropLocked(() =>
-    handOver(id, drop, page.ME!.id!, submit => rnSign(client, { docs: [{ id, mark: drop.mark! }], submit })),
+    handOver(id, delivery, page.ME!.id!, submit => rnSign(client, { docs: [{ id, mark: delivery.mark! }], submit })),
   )
   if (!data) return sayFailed(id, `Could not complete it: ${error!.message}`)
   if (data.moved.length) return sayChanged(id, 'This order changed under you — reloading.')
 
   await noteSaved(id, { status: 'signed' })
   await readAfterAct(id)
-  const { printed_at, document_no, ship_to_name } = page.DROP?.id === id ? page.DROP : drop
+  const { printed_at, document_no, ship_to_name } = page.DROP?.id === id ? page.DROP : delivery
   // A delivery that wasn't printed stays open, because the driver may still want to print it.
   if (!printed_at && isOpen(id)) return say(id, 'Delivered.', 'ok')
   tell('roundMsg', `Delivered — ${document_no} to ${ship_to_name}.`, 'ok')

@@ -100,14 +100,17 @@ function drawControls(drop: Drop): void {
 }
 
 function drawDrop(): void {
-  const drop = page.DROP
-  if (!drop) return
-  draw($('crumbDrop'), html`<a href="warehouse.html">Deliveries</a> › ${drop.ship_to_name}`)
-  $('dropTitle').textContent = nameOf(drop)
-  $('dropSub').textContent = stateWords(drop)
-  draw($('dropFacts'), factsOf(drop))
-  draw($('dropSheet'), rnPaperHtml(drop, page.DROPLINES, page.LETTERHEAD, { priceless: drop.may_see_prices === false }))
-  drawControls(drop)
+  const delivery = page.DROP
+  if (!delivery) return
+  draw($('crumbDrop'), html`<a href="warehouse.html">Deliveries</a> › ${delivery.ship_to_name}`)
+  $('dropTitle').textContent = nameOf(delivery)
+  $('dropSub').textContent = stateWords(delivery)
+  draw($('dropFacts'), factsOf(delivery))
+  draw(
+    $('dropSheet'),
+    rnPaperHtml(delivery, page.DROPLINES, page.LETTERHEAD, { priceless: delivery.may_see_prices === false }),
+  )
+  drawControls(delivery)
 }
 
 export const wireDraw = (): void => whenChanged(['drop'], drawDrop)

@@ -10,17 +10,17 @@ let boxFor = { id: '', po: '' }
 const TYPED = new Map<string, string>()
 
 function drawPo(): void {
-  const drop = page.DROP
-  if (!drop) return
+  const delivery = page.DROP
+  if (!delivery) return
   const [box, typed] = [boxOf('dropPo'), typedIn('dropPo')]
   if (typed === boxFor.po) TYPED.delete(boxFor.id)
   else TYPED.set(boxFor.id, typed)
   // Whether the box holds something unsaved for this delivery.
-  const isInUse = boxFor.id === drop.id && TYPED.has(drop.id)
-  boxFor = { id: drop.id, po: drop.customer_po ?? '' }
-  box.disabled = drop.status === 'signed' || !page.CAN.deliver
-  if (box.disabled) TYPED.delete(drop.id)
-  if (box.disabled || !isInUse) box.value = TYPED.get(drop.id) ?? boxFor.po
+  const isInUse = boxFor.id === delivery.id && TYPED.has(delivery.id)
+  boxFor = { id: delivery.id, po: delivery.customer_po ?? '' }
+  box.disabled = delivery.status === 'signed' || !page.CAN.deliver
+  if (box.disabled) TYPED.delete(delivery.id)
+  if (box.disabled || !isInUse) box.value = TYPED.get(delivery.id) ?? boxFor.po
 }
 
 /** Saves the number for a delivery, if it isn't on file yet. Answers whether it is on file now. */

@@ -39,11 +39,11 @@ export async function pullDelivery(): Promise<void> {
 
 /** Notes which parts the warehouse was short of. */
 export async function shortPick(): Promise<void> {
-  const drop = page.DROP!
-  const { id } = drop
+  const delivery = page.DROP!
+  const { id } = delivery
   const picked = await rnShortPick(client, id, {
-    label: `${nameOf(drop)} — ${drop.ship_to_name}`,
-    isPulled: !!drop.pulled_at,
+    label: `${nameOf(delivery)} — ${delivery.ship_to_name}`,
+    isPulled: !!delivery.pulled_at,
   })
   if (!picked) return
   if ('error' in picked) return say(id, picked.error)

@@ -23,15 +23,16 @@ let mayBeSigned = false
 export async function openSign(): Promise<void> {
   const { id } = page.DROP!
   if (!(await withDropLocked(savePo))) return
-  const drop = page.DROP
-  if (drop?.id !== id) return
+  const delivery = page.DROP
+  if (delivery?.id !== id) return
   if (page.DROP_UNREAD) return say(id, unreadWords())
-  if (!isToSign(drop)) return sayChanged(id, CHANGED_WORDS)
-  if (drop.may_see_prices !== false && !(await maySignUnpriced([{ ...drop, lines: page.DROPLINES }]))) return
+  if (!isToSign(delivery)) return sayChanged(id, CHANGED_WORDS)
+  if (delivery.may_see_prices !== false && !(await maySignUnpriced([{ ...delivery, lines: page.DROPLINES }]))) return
   mayBeSigned &&= signing.id === id
-  signing = { id, mark: drop.mark!, ink_id: mayBeSigned ? signing.ink_id : crypto.randomUUID() }
-  signArea.begin(drop.received_by)
-  $('signSub').textContent = `${drop.ship_to_name} — ${counted(page.DROPLINES.length, 'line')}. Sign in the white box.`
+  signing = { id, mark: delivery.mark!, ink_id: mayBeSigned ? signing.ink_id : crypto.randomUUID() }
+  signArea.begin(delivery.received_by)
+  $('signSub').textContent =
+    `${delivery.ship_to_name} — ${counted(page.DROPLINES.length, 'line')}. Sign in the white box.`
   openModal('mSign', undefined, signArea.mayLeave)
 }
 

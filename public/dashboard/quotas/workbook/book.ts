@@ -83,24 +83,24 @@ export function readBook(book: WorkBook): Book | null {
     const isHeading = (row: number) =>
       lowerCaseIn(cellAt('A', row)).trim() === 'date' && lowerCaseIn(cellAt('H', row)).includes('weekly sales')
     /** The row with the headings; 0 if there is none. */
-    const heading = rows.slice(0, 40).findIndex((_, i) => isHeading(i + 1)) + 1
+    const headingRow = rows.slice(0, 40).findIndex((_, i) => isHeading(i + 1)) + 1
     // The OEM column may have moved: people insert columns before it.
-    const isHeaded = (column: string, name: RegExp) => name.test(lowerCaseIn(cellAt(column, heading)))
+    const isHeaded = (column: string, name: RegExp) => name.test(lowerCaseIn(cellAt(column, headingRow)))
     const movedTo = ['Q', 'R'].find(column => isHeaded(column, /oem.*sales/))
     /** The letter of the column with the OEM sales. The year's OEM quota is at the top of the column after it. */
-    const oem = (!isHeaded('P', /oem|sales/) && movedTo) || 'P'
-    const oemQuota = String.fromCharCode(oem.charCodeAt(0) + 1)
+    const oemColumn = (!isHeaded('P', /oem|sales/) && movedTo) || 'P'
+    const oemQuotaColumn = String.fromCharCode(oemColumn.charCodeAt(0) + 1)
     const seenDates = new Set<string>()
     const weeks = rows.flatMap((_, i): BookWeek[] => {
-      if (!heading || i < heading) return []
+      if (!headingRow || i < headingRow) return []
       const row = i + 1
       const date = dayIn(cellAt('A', row))
       if (date && !seenDates.has(rnSnapWeekEnd(date))) {
         seenDates.add(rnSnapWeekEnd(date))
-        return [{ date, sales: blankForZero(figure('H', row)), oem_sales: blankForZero(figure(oem, row)) }]
+        return [{ date, sales: blankForZero(figure('H', row)), oem_sales: blankForZero(figure(oemColumn, row)) }]
       }
       const written = date ? `${usDate(date)} again` : writtenIn(cellAt('A', row))
-      if ((isBroken(cellAt('A', row)) || isDay(written)) && (cellAt('H', row) || cellAt(oem, row)))
+      if ((isBroken(cellAt('A', row)) || isDay(written)) && (cellAt('H', row) || cellAt(oemColumn, row)))
         unread.push(`row ${row}: ${written}`)
       return []
     })
@@ -111,7 +111,7 @@ export function readBook(book: WorkBook): Book | null {
       weeks: weeks.toSorted((a, b) => a.date.localeCompare(b.date)),
       quota,
       bonus_quota: goalOrNull(figure('M', 1)),
-      oem_quota: goalOrNull(figure(oemQuota, 1)),
+      oem_quota: goalOrNull(figure(oemQuotaColumn, 1)),
       split: splitOf(figure, quota),
       unread,
     }
