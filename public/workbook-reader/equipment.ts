@@ -54,6 +54,7 @@ const isDateText = (text: string) => /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(text)
 /** Reads the machines in a row. "(2) 937" means two machines with the part number 937, and the cost in that row is for both together. */
 function machinesOn(rows: Rows, row: number, note: (words: string) => void): Machine[] {
   const part = cell(rows, row, 1)
+  /** The cells with the serial numbers, the date and the cost. */
   const [, serials, placed, price] = rows[row - 1]!
   const [, many = '1', part_no = part] = /^\(\s*(\d+)\s*\)\s*(.+)$/s.exec(part) ?? []
   /** How many machines the row stands for. */

@@ -126,6 +126,7 @@ const budgetKinds = ['writeoffs', 'promo', 'equipment'] as const
 
 function drawBudget(budget: Budget, share: number, start: string, drafts: number): void {
   const percent = `${Number((share * 100).toFixed(2))}%`
+  // `isCut`: whether months before the first figure were left out.
   const { months, isCut, sales, spent } = budget
   $('promoCnt').textContent = `· ${money(spent)} of ${money(budget.budget)} used`
   $('promoSub').textContent =

@@ -189,6 +189,7 @@ function ageFlags({ age }: CardReading, exists: Account | null, { bringsOnlyCall
 /** Proposes what becomes of a card. The cards of copied workbooks, and of stores in other territories, are skipped. */
 export function reviewCard(reading: CardReading, file: string, onFile: OnFile): ReviewRow {
   const accountFound = accountOf(reading, file, onFile)
+  // `exists`: the account that the card updates; null if it makes a new one. `secondName`: what that account is called.
   const { exists, secondName } = accountFound
   if (exists?.territory_id && exists.territory_id !== onFile.territory)
     return { file, name: secondName, skip: 'already in another territory' }

@@ -15,6 +15,7 @@ interface FillResult {
 
 /** Estimates and saves the frequency of accounts that have none. */
 export async function fillFrequency(accounts: string[]): Promise<FillResult> {
+  // The accounts that get a frequency, and those with too few calls to tell.
   const [set, thin]: [FillResult['set'], string[]] = [[], []]
   const failedWith = (error: { message: string } | null): FillResult => ({
     set: [],

@@ -9,6 +9,7 @@ const gold = (words: string): Markup => html`<span class="pill gold">${words}</s
 
 /** The day of the store's last call, and how many weeks apart its calls should be. */
 export function calledCell(store: Store, today: string): Markup {
+  // `kind`: what an account of the territory itself is for; null for a store. `weeks`: how many weeks apart the calls should be.
   const { kind, weeks, lastCall } = store
   // Abbreviated, because "every 4 weeks" would be cut off on a tablet.
   const every = weeks > 0 && (weeks === 1 ? 'every wk' : `every ${weeks} wks`)

@@ -42,6 +42,7 @@ export interface Known {
 
 /** An account as the list shows it. `row`: its settings. */
 export function storeOf({ id, name, archived_at }: Account, row: Settings | undefined, known: Known): Store {
+  // By account: the day of its last call (`calls`), and how many of its visits are open. `drafts`: the accounts with unsaved counts.
   const { areSettingsRead, lists, calls, openVisits, drafts } = known
   // Stands for what is unknown because the settings could not be read. Otherwise it is blank.
   const unreadDash = row || areSettingsRead ? '' : '—'

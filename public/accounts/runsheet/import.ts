@@ -143,6 +143,7 @@ function fillPage(
 ): CardImport {
   // `su`, `info`: whether the workbook has a "Set Up Sheet", and an "Info Sheet".
   const { card, su, info } = reading
+  // `spiff`: the people on the workbook's spiff tab.
   const { shelf: shelfOnCard, visits, spiff } = contents
   const list = matchList(card.price_list, page.LISTS)
   const pricing = parsePricing(book, keyOf)

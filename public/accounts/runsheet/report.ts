@@ -86,6 +86,7 @@ function visitWords({ visits }: Pick<CardImport, 'visits'>): string {
 
 /** The table in the message: what the card says of each thing. */
 function importedRows(taken: CardImport): [string, string | number | null][] {
+  // `list`: the price list that the card means. `spiff`: the people on its spiff tab.
   const { card, list, spiff } = taken
   const { advisor_count: advisors, technician_count: technicians, markup } = card
   return [

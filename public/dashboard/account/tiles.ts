@@ -46,9 +46,11 @@ function potStat({ pot: { collected, paid } }: Figures): Stat {
 
 /** The tiles of one account. `parts`: what sold off its shelf this year. */
 export function accountStats(found: Figures, parts: Part[]): Stat[] {
+  /** `CARDS`: the calls on the old runsheets. `OEMV`: what each OEM slip is worth. */
   const { WEEKS, CARDS, OEMV } = page
   const isShown = ({ week_ending }: { week_ending: string | null }) => WEEKS.includes(week_ending ?? '')
   const docs = found.docs.filter(doc => rnCompleted(doc) && isShown(doc)).filter(afterCards(CARDS))
+  /** `unpriced`: how many parts were sold without a price. */
   const { revenue, unpriced } = totals(parts)
   /** How many documents are neither completed nor void. */
   const waiting = found.docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length

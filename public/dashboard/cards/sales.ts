@@ -43,6 +43,7 @@ const totalRows: [label: string, field: Field][] = [
 ]
 
 function salesCard(): Markup {
+  /** `DATA`: what was sold in the chosen weeks. `OEMV`: what each OEM slip is worth. */
   const { WEEKS, TERRS, TERR, ACCTS, DATA, OEMV } = page
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)

@@ -62,6 +62,7 @@ export async function writeProducts(
   distributor_id: string,
 ): Promise<WrittenProduct[]> {
   say('Products…')
+  /** `kept`: the values of the catalogue that stay in place of the workbook's. */
   const { rows, kept } = productRows(parsed, columns, products, distributor_id)
   sayKept(kept)
   const written: WrittenProduct[] = []

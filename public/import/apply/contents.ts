@@ -21,6 +21,7 @@ export async function writeContents(
   if (judgesKits) {
     /** The ids of the workbook's products, by part number. */
     const parents = new Map(written.map(({ part_no, id }) => [part_no, id]))
+    /** `clashes`: the parts that are left out because another part of the kit has the same place. */
     const { rows, clashes } = componentRows(
       parsed,
       parents,

@@ -18,6 +18,7 @@ export function showImpossible(why: string, tone?: 'busy'): void {
 type Sum = [what: Markup | string, count: Markup | string | number]
 
 function sums(parsed: Parsed): Sum[] {
+  /** `seenCols`: what the workbook has columns for. `notes`: what was noticed while it was read. */
   const { products, lists, withPricing, priceFrom, seenCols, notes } = parsed
   /** The parts of all lists. A part that is on several lists counts on each. */
   const members = [...lists.values()].flatMap(list => [...list.values()])

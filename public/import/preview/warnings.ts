@@ -26,6 +26,7 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
 }
 
 export function warningsOf({ products, notes, withPricing }: Parsed, plan: PricePlan | null): Markup[] {
+  /** The parts that would lose their price (`ended`) or an incentive (`unpaid`), and why the prices on file could not be read (`pricesUnread`). */
   const { ended, unpaid, unread: pricesUnread } = plan ?? { ended: [], unpaid: [] }
   /**
    * What was noted while the workbook was read. `renamed`: sentences about tables with unknown headings. `priceRule`: which column the prices of a

@@ -359,6 +359,7 @@ function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader)
 
 function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
   const money = byColumn(row, columns, read.money)
+  /** What advisors and technicians are paid for the part. */
   const [advi, tech] = [money('advi'), money('tech')]
   const key = priceColumn(columns)
   // Where the newest column is blank, the price of an earlier year still holds.

@@ -109,6 +109,7 @@ export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: stri
       /** The tab's name without blanks around it. */
       const own = raw.trim()
       const name = listOf(own, listsOnFile) ?? own
+      /** `from`: where the rows below the headings begin, counted from 0. */
       const { headings, from } = headingsOf(rows)
       const kind = kindOf(raw, name, headings, unticked, year)
       // On the tab "OEM Master", the prices begin in the second row, wherever the headings are.

@@ -33,6 +33,7 @@ const kindBox = ({ key, kind, person }: PlanEntry) =>
   )}</select>`
 
 function entryRow(entry: PlanEntry): Markup {
+  // `act`: what the import does with the person. `on`: whether that is ticked.
   const { key, act, on, personOnFile, person } = entry
   const { name, account_number, email, phone, dob, address, city, state, postal_code } = person.data
   const none = html`<span class="muted">none</span>`

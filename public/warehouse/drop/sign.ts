@@ -41,6 +41,7 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   // The drawing, or the note that the printed copy was signed; null if something is missing.
   const drawn = signArea.ink(how)
   if (!drawn) return
+  // `mark` stands for the state that the customer sees. `ink_id` is the id of the signature.
   const { id, mark, ink_id } = signing
   const received_by = signArea.signer()
   const signed_at = new Date().toISOString()

@@ -45,6 +45,7 @@ function headLine(waiting: Delivery[]): string {
 }
 
 function drawRound(): void {
+  // `MONEY`: whether some deliveries have amounts that this login may see.
   const { ROUND, ROUND_UNREAD, MONEY } = page
   // The error is shown as a message, because a message is visible even while the card is folded.
   if (ROUND_UNREAD) return tell('roundSub', `Could not read the round: ${ROUND_UNREAD}`)

@@ -107,6 +107,7 @@ function markupBeside(setUp: Rows, figureAt: (row: number, column: number) => nu
 }
 
 export function parseCard(book: WorkBook): CardReading {
+  /** The rows of the two tabs that tell about the store. */
   const [setUpTab, infoTab] = [setUpOf(book)?.rows, rowsNamed(book, 'info sheet', () => true)]
   if (!setUpTab && !infoTab) return { ok: false, sheets: book.SheetNames }
   const [setUp, info] = [setUpTab ?? [], infoTab ?? []]

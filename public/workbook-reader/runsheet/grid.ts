@@ -177,6 +177,7 @@ const countedOn =
  * put onto the shelf. All other rows are passed over.
  */
 export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
+  /** `heads`: the number of the row with the part numbers. */
   const { heads, columns, dates } = layout
   const places = placesOf(dates)
   /** Whether a row adds up other rows, and whether it holds counts that somebody has typed. */

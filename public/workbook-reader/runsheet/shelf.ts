@@ -58,6 +58,7 @@ const aboveZero = (figure: number | null): number | null => (figure !== null && 
 export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   const setUp = setUpOf(book)
   if (!setUp) return { ok: false, why: 'no Set Up Sheet' }
+  /** `heads`: the number of the row with the headings. */
   const { rows, heads } = setUp
   const headings = (rows[heads - 1] ?? []).map((_, i) => cell(rows, heads, i + 1).toLowerCase())
   const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [], unread: [] }

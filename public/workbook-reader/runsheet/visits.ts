@@ -171,6 +171,7 @@ function copiesLast(tabs: Tab[]): Tab[] {
 
 /** Adds the calls of another tab to those that were read before (`one`). */
 function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
+  /** The calls that were read before, and those of the other tab. */
   const [there, more] = [callsOf(one), callsOf(other)]
   const isCopy = areCopies(there, more)
   /** If one tab is a copy of the other: the weeks in which both have calls. */
@@ -247,6 +248,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   const aside = passedOver(rows, layout, calls).map(({ row, words }) => `${place} ${row} (${words})`)
   const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [], aside, tabs: [], unread }
   for (const call of calls) {
+    /** `words`: what is written in place of a date that can't be read. */
     const { row, week, unread: words } = call
     const lines = linesOf(call, columns, figureAt)
     // A row without figures is no call yet, even if its week is filled in already.

@@ -58,6 +58,7 @@ const machineCountWords = (review: EquipmentReview): string => {
 export function renderEquipment(): Markup | false {
   const review = bulk.EQUIP
   if (!review) return false
+  // `notes`: what could not be read as it was written.
   const { file, notes, rows } = review
   return html`<section id="equipReview" class="card">
     <h2>Equipment — ${file}</h2>

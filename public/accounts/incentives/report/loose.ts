@@ -117,6 +117,7 @@ async function chosenPerson(
 
 /** Gives a payee's lines to the person who was chosen in the list. */
 export async function assignLoose(payee: LoosePayee): Promise<void> {
+  // The id of the account that the card shows.
   const { FOR } = spiff
   const { choice, isOnce } = payee
   if (!choice || !FOR || beingAdded.has(payee)) return

@@ -98,7 +98,9 @@ export function linesToPay(): NewLine[] {
     toCents(
       valueAt(key) - sum(shown.filter(line => isTurnedIn(line) && keyOfLine(line) === key).map(({ paid }) => paid)),
     )
+  // What the card shows, such as its grids or the box for a rebate.
   const kind = bodyKind()
+  // `DMS_ENTRY`: the sums that a report pays people. `DMS_POT`: the pot of the parts people.
   const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
   const countedLines = COUNTED.flatMap(group => {
     const payOf = paymentsOf(group)
