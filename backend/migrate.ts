@@ -54,6 +54,7 @@ export const fingerprintOf = (text: string) =>
 export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fresh: boolean; ran: string[] }> {
   await ensureRoles(pool)
   const {
+    /** `platform`: whether the database has the list of the migrations that it has run. */
     rows: [there],
   } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
   /** Whether the database was empty before. */

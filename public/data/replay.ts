@@ -36,6 +36,7 @@ export interface HeldDocument {
   /** The signature; null while there is none. */
   ink: {
     ink_id?: string
+    /** An image as a data URL. */
     signature?: string
     signed_on_paper?: boolean
     signed_at: string
@@ -361,6 +362,7 @@ interface Landed {
   docs?: { id: string }[]
   /** What became of all the call's documents. */
   followed?: Followed | null
+  /** Money that pays the store's next invoice. */
   waiting?: Row<'rn_waiting_money'>[]
   /** Ids of documents whose signature had landed with an earlier try without an answer, and was cleared there since. It isn't put back. */
   cleared?: string[]

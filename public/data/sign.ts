@@ -103,6 +103,7 @@ export interface Signature {
   ink?: {
     /** The id of the signature. By it the database knows a signature that is sent again because its answer was lost. */
     ink_id?: string
+    /** An image as a data URL. */
     signature?: string | null
     signed_on_paper?: boolean
     signed_at: string

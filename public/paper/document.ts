@@ -75,6 +75,7 @@ export interface PaperLine {
   unit_price?: Figure
   /** What is billed for incentives on each unit, on top of `unit_price`. */
   unit_incentive?: Figure
+  /** What the line comes to. On an agreement, it is what the machine has cost. */
   amount?: Figure
   serials?: Text[] | null
   note?: Text

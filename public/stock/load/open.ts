@@ -79,6 +79,7 @@ async function read(id: string): Promise<true | void> {
     )
   }
   const { doc_date, notes, pulled_at } = doc.data
+  // With how many lines the ticket was saved, as its note says, and whether it has none now.
   const [noted, isEmpty] = [linesNoted(notes), !lines.data.length]
   page.LROWS = lines.data.map(line => lineOf(line, !!pulled_at))
   page.LOAD = {

@@ -16,6 +16,7 @@ export async function startLoad(): Promise<void> {
   $('lPicker').hidden = false
   // The ticket is shown once its picker is filled, so that nothing moves afterwards.
   rnLoading(true)
+  // The message that an earlier ticket was saved after all; '' if there is none.
   let earlier = ''
   try {
     ;[earlier] = await Promise.all([lookForEarlier(), readPool()])

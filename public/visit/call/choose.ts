@@ -148,6 +148,7 @@ export async function choose(
   rnBarFinish()
   // On which call the unsaved work is, in words; null if there is none.
   const draftPlace = isDraftForNew ? 'the new visit' : draftCall ? `the visit of ${draftCall.visit.visit_date}` : null
+  // What the rep is told about it; null if there is no unsaved work.
   const typed =
     draftPlace &&
     `What you typed here on ${typedOn(draft!)} was never saved. You will find it on ${draftPlace}. If you type on another visit, it is lost.`

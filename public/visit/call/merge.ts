@@ -29,6 +29,7 @@ interface Answer {
    */
   moved?: number
   dropped?: number
+  /** What became of the merged call's paper. */
   followed?: Followed | null
 }
 
