@@ -13,13 +13,13 @@ const pageViews = views<View>()
 export const { isShowing, showing } = pageViews
 
 export function show(view: View): void {
-  const before = pageViews.showing()
-  if (before === 'list' && view !== 'list') LIST_SCROLL = scrollY
+  const previousView = pageViews.showing()
+  if (previousView === 'list' && view !== 'list') LIST_SCROLL = scrollY
   // The message from the previous page goes as soon as somebody opens another view.
-  if (before && before !== view) $('arrival').textContent = ''
+  if (previousView && previousView !== view) $('arrival').textContent = ''
   pageViews.show(view)
   if (view !== 'detail') document.body.classList.remove('wideGrid')
-  const top = view === 'list' && before && before !== 'list' ? LIST_SCROLL : 0
+  const top = view === 'list' && previousView && previousView !== 'list' ? LIST_SCROLL : 0
   if (!top) return
   scrollTo(0, top)
   // The list's height may not be back within the same frame.

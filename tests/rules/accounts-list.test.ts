@@ -19,10 +19,10 @@ const today = '2026-09-25'
 
 const known: Known = {
   areSettingsRead: true,
-  lists: new Map([['std', 'Standard']]),
-  calls: new Map(),
+  listNames: new Map([['std', 'Standard']]),
+  lastCallDays: new Map(),
   openVisits: new Map(),
-  drafts: new Set(),
+  storesWithDraft: new Set(),
 }
 
 /** A store by its name, which is its id as well. */
@@ -38,7 +38,7 @@ const store = (
   })
 
 const calledOn = (name: string, weeks: number | null, day: string) =>
-  store(name, { call_frequency_weeks: weeks, account_no: name }, { calls: new Map([[name, day]]) })
+  store(name, { call_frequency_weeks: weeks, account_no: name }, { lastCallDays: new Map([[name, day]]) })
 
 const words = ({ markup }: Markup) =>
   markup
@@ -53,7 +53,7 @@ const cedar = store('Cedar', { call_frequency_weeks: 4 })
 const waste = store(
   'Aaa Throw-away',
   { internal_kind: 'writeoff', call_frequency_weeks: 1, account_no: '1' },
-  { calls: new Map([['Aaa Throw-away', '2020-01-01']]) },
+  { lastCallDays: new Map([['Aaa Throw-away', '2020-01-01']]) },
 )
 
 describe('the last call', () => {
@@ -65,7 +65,7 @@ describe('the last call', () => {
     [cedar, 'never · every 4 wks', false],
     [store('new'), '—', false],
     [waste, '—', false],
-    [store('not read yet', { call_frequency_weeks: 4 }, { calls: null }), 'every 4 wks', false],
+    [store('not read yet', { call_frequency_weeks: 4 }, { lastCallDays: null }), 'every 4 wks', false],
   ])('of %#: %s', (one, said, late) => {
     const cell = calledCell(one, today)
     expect([words(cell), isOverdue(one, today), cell.markup.includes('Past its call frequency')]).toEqual([
@@ -78,7 +78,7 @@ describe('the last call', () => {
   test.each<[Partial<Settings>, Partial<Known>, string]>([
     [
       {},
-      { openVisits: new Map([['S', 2]]), drafts: new Set(['S']) },
+      { openVisits: new Map([['S', 2]]), storesWithDraft: new Set(['S']) },
       'A visit is saved and not finished on this account',
     ],
     [
@@ -86,7 +86,7 @@ describe('the last call', () => {
       { openVisits: new Map([['S', 1]]) },
       'A throw-away is saved and not finished on this account',
     ],
-    [{}, { drafts: new Set(['S']) }, 'Counts typed on this device were never saved'],
+    [{}, { storesWithDraft: new Set(['S']) }, 'Counts typed on this device were never saved'],
   ])('is resumed where one was begun: %#', (row, more, hint) => {
     expect((resumeCell(store('S', row, more), '&t=12') as Markup).markup).toContain(
       `visit.html?a=S&amp;t=12" title="${hint}"`,
@@ -123,8 +123,8 @@ test('a store whose settings could not be read is not said to lack any', () => {
 })
 
 test('a price list that could not be read is not said to be missing', () => {
-  const listOf = (price_list_id: string | null, lists = known.lists) =>
-    store('S', { price_list_id }, { lists }).priceList
+  const listOf = (price_list_id: string | null, listNames = known.listNames) =>
+    store('S', { price_list_id }, { listNames }).priceList
   expect([listOf('std'), listOf(null), listOf('std', new Map()), listOf(null, new Map())]).toEqual([
     'Standard',
     '',

@@ -35,7 +35,7 @@ const documentSummaries = () => client.from('rn_invoice_summary')
 async function readDocuments(account: Account, start: string) {
   // The territory's own accounts, the open one included. All others are stores.
   const internalIds = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
-  const stores = page.ACCTS.map(({ id }) => id).filter(id => !internalIds.includes(id))
+  const storeIds = page.ACCTS.map(({ id }) => id).filter(id => !internalIds.includes(id))
   // The documents of the territory's own accounts, and in batches those of the stores.
   const [spent, ...sales] = await Promise.all([
     rnFetchAll(() =>
@@ -44,7 +44,7 @@ async function readDocuments(account: Account, start: string) {
         .in('account_id', internalIds)
         .gte('doc_date', start),
     ),
-    ...batches(stores, 120).map(some =>
+    ...batches(storeIds, 120).map(some =>
       rnFetchAll(() =>
         documentSummaries()
           .select('id, kind, status, cost_total, signed_at, signed_on_paper, delivered_at, voided_at')
@@ -127,8 +127,8 @@ const budgetKinds = ['writeoffs', 'promo', 'equipment'] as const
 function drawBudget(budget: Budget, share: number, start: string, drafts: number): void {
   const percent = `${Number((share * 100).toFixed(2))}%`
   // `isCut`: whether months before the first figure were left out.
-  const { months, isCut, sales, spent } = budget
-  $('promoCnt').textContent = `· ${money(spent)} of ${money(budget.budget)} used`
+  const { months, isCut, sales: totalSales, spent: totalSpent } = budget
+  $('promoCnt').textContent = `· ${money(totalSpent)} of ${money(budget.budget)} used`
   $('promoSub').textContent =
     `${percent} of territory ${page.TERR?.name}'s V&O sales since ${usDay(start)}, the start of the fiscal year, against the V&O value of ` +
     'what was written off, handed out as promo or used as equipment parts through this account. Set on Home › Settings.' +
@@ -147,7 +147,7 @@ function drawBudget(budget: Budget, share: number, start: string, drafts: number
       row => html`<tr><td>${monthName(row.key)}</td><td class="n">${money(row.sales)}</td><td class="n">${money(row.sales * share)}</td>
       ${budgetKinds.map(kind => spentCell(kindWords[kind], row[kind]))}${leftCell(row.left)}</tr>`,
     )}</tbody>
-    <tfoot><tr><td><b>So far</b></td><td class="n">${money(sales)}</td><td class="n">${money(budget.budget)}</td>
+    <tfoot><tr><td><b>So far</b></td><td class="n">${money(totalSales)}</td><td class="n">${money(budget.budget)}</td>
       ${budgetKinds.map(kind => spentCell(kindWords[kind], sum(months.map(row => row[kind]))))}${leftCell(budget.left)}</tr></tfoot></table></div>
     ${drafts > 0 && html`<p class="muted">${drafts === 1 ? '1 draft is' : `${drafts} drafts are`} on this account and not counted until issued.</p>`}`,
   )

@@ -89,18 +89,20 @@ const secondNames = ({ name, card }: CardReading, file: string): string[] =>
  * have made already.
  */
 function accountOf(reading: CardReading, file: string, onFile: OnFile) {
-  const find = (name: string) => onFile.accounts.find(account => norm(account.name) === norm(name)) ?? null
+  const accountNamed = (name: string) => onFile.accounts.find(account => norm(account.name) === norm(name)) ?? null
   // The stores of a chain's workbook share its number, which therefore can't tell them apart.
-  const number = reading.store === null ? custKey(reading.card.account_no) : ''
-  const sameName = find(reading.name)
+  const customerNumber = reading.store === null ? custKey(reading.card.account_no) : ''
+  const sameName = accountNamed(reading.name)
   // The number of the account that has the card's name.
   const numberStored = custKey(numberOnFile(sameName, onFile))
-  if (!sameName || !number || !numberStored || number === numberStored)
+  if (!sameName || !customerNumber || !numberStored || customerNumber === numberStored)
     return { exists: sameName, twin: null, secondName: reading.name }
   const names = secondNames(reading, file)
-  const secondStore = names.map(find).find(account => account && custKey(numberOnFile(account, onFile)) === number)
+  const secondStore = names
+    .map(accountNamed)
+    .find(account => account && custKey(numberOnFile(account, onFile)) === customerNumber)
   if (secondStore) return { exists: secondStore, twin: null, secondName: secondStore.name }
-  return { exists: null, twin: sameName, secondName: names.find(name => !find(name)) ?? names.at(-1)! }
+  return { exists: null, twin: sameName, secondName: names.find(name => !accountNamed(name)) ?? names.at(-1)! }
 }
 
 /**
@@ -112,15 +114,15 @@ export function otherWithNumber(
   rows: ReviewRow[],
   onFile: OnFile,
 ): { name: string; account?: KnownAccount } | undefined {
-  const number = row.exists || row.store !== null ? '' : custKey(row.card.account_no)
-  if (!number) return undefined
+  const customerNumber = row.exists || row.store !== null ? '' : custKey(row.card.account_no)
+  if (!customerNumber) return undefined
   const isOther = (each: ReviewedCard) =>
     each !== row &&
     each.use &&
     each.store === null &&
     norm(each.name) !== norm(row.name) &&
-    custKey(each.card.account_no) === number
-  const account = onFile.accounts.find(each => custKey(numberOnFile(each, onFile)) === number)
+    custKey(each.card.account_no) === customerNumber
+  const account = onFile.accounts.find(each => custKey(numberOnFile(each, onFile)) === customerNumber)
   return account ? { name: account.name, account } : rows.filter(isImportable).find(isOther)
 }
 
@@ -160,44 +162,46 @@ export function skipIfCopy(row: ReviewRow, _: number, rows: ReviewRow[]): Review
   const isOwn = ({ file, name }: ReviewedCard) => norm(stemOf(file)) === norm(name)
   if (!isImportable(row) || row.store !== null || isOwn(row)) return row
   const { file, name, card, age } = row
-  const number = custKey(card.account_no)
+  const customerNumber = custKey(card.account_no)
   // If the file is named after a store with the same number, it may be that store's own workbook and no copy. So cards with this number are left out.
-  const others = rows.filter(isImportable).filter(each => !number || custKey(each.card.account_no) !== number)
+  const others = rows
+    .filter(isImportable)
+    .filter(each => !customerNumber || custKey(each.card.account_no) !== customerNumber)
   // The store that the workbook was copied for, if it is a copy.
   const meant = copiedFor(file, name, row, others)
   if (meant) return { file, name, skip: copyWords(meant) }
   const isSame = (each: ReviewedCard) =>
-    (!age.year || each.age.year === age.year) && custKey(each.card.account_no) === number
+    (!age.year || each.age.year === age.year) && custKey(each.card.account_no) === customerNumber
   // The proper workbook of the store that this copy still names.
   const own = otherWorkbooksOf(row, rows).find(each => isOwn(each) && isSame(each))
   return own ? { file, name, skip: `that is ${own.file}: correct this file's name, or its Info Sheet` } : row
 }
 
 /** The price list that the account has already, and the one that it gets. */
-function priceListsFor(card: CardReading['card'], exists: Account | null, { settings, lists }: OnFile) {
-  const stored = settings.get(exists?.id ?? '')?.price_list_id
+function priceListsFor(card: CardReading['card'], existingAccount: Account | null, { settings, lists }: OnFile) {
+  const stored = settings.get(existingAccount?.id ?? '')?.price_list_id
   const listOnFile = lists.find(({ id }) => id === stored)?.id ?? null
   return { listOnFile, list: listOnFile ?? matchList(card.price_list, lists)?.id ?? null }
 }
 
 /** `isOld` and `isWhole` of a card, as they are before somebody chooses. */
-function ageFlags({ age }: CardReading, exists: Account | null, { bringsOnlyCalls }: OnFile) {
-  const isOld = !!exists && bringsOnlyCalls(exists.id, age)
+function ageFlags({ age }: CardReading, existingAccount: Account | null, { bringsOnlyCalls }: OnFile) {
+  const isOld = !!existingAccount && bringsOnlyCalls(existingAccount.id, age)
   return { isOld, isWhole: !isOld }
 }
 
 /** Proposes what becomes of a card. The cards of copied workbooks, and of stores in other territories, are skipped. */
 export function reviewCard(reading: CardReading, file: string, onFile: OnFile): ReviewRow {
   const accountFound = accountOf(reading, file, onFile)
-  // `exists`: the account that the card updates; null if it makes a new one. `secondName`: what that account is called.
-  const { exists, secondName } = accountFound
-  if (exists?.territory_id && exists.territory_id !== onFile.territory)
+  // `existingAccount`: the account that the card updates; null if it makes a new one. `secondName`: what that account is called.
+  const { exists: existingAccount, secondName } = accountFound
+  if (existingAccount?.territory_id && existingAccount.territory_id !== onFile.territory)
     return { file, name: secondName, skip: 'already in another territory' }
-  const copiedForStore = reading.store === null && copiedFor(file, reading.name, exists, onFile.accounts)
+  const copiedForStore = reading.store === null && copiedFor(file, reading.name, existingAccount, onFile.accounts)
   if (copiedForStore) return { file, name: secondName, skip: copyWords(copiedForStore) }
   return {
     ...reading,
-    ...priceListsFor(reading.card, exists, onFile),
+    ...priceListsFor(reading.card, existingAccount, onFile),
     ...accountFound,
     file,
     id: crypto.randomUUID(),
@@ -205,7 +209,7 @@ export function reviewCard(reading: CardReading, file: string, onFile: OnFile): 
     name: secondName,
     noTyped: false,
     replace: false,
-    ...ageFlags(reading, exists, onFile),
+    ...ageFlags(reading, existingAccount, onFile),
     leavers: true,
     payouts: true,
     done: '',

@@ -56,15 +56,15 @@ function conflictsNote(row: ReviewedCard): Markup | false {
   const conflicts = conflictsOf(row, onFile()).filter(({ k }) => k !== 'account_no')
   if (!conflicts.length) return false
   const title = conflicts.map(({ k, was, now }) => `${CARD_FIELD_LABEL[k]}: ${was} → ${now}`).join('\n')
-  const fields = (some: SettingConflict[]) => fieldNames(some.map(({ k }) => k))
+  const namesOf = (some: SettingConflict[]) => fieldNames(some.map(({ k }) => k))
   const replaceable = conflicts.filter(conflict => !isHeldBack(conflict))
   const kept = row.replace ? conflicts.filter(isHeldBack) : conflicts
   return html`<span title="${title}">
-    ${row.replace && replaceable.length > 0 && goldNote(html`replaces ${fields(replaceable)} with the card's ${actButton('replace', "keep the account's")}`)}
+    ${row.replace && replaceable.length > 0 && goldNote(html`replaces ${namesOf(replaceable)} with the card's ${actButton('replace', "keep the account's")}`)}
     ${
       kept.length > 0 &&
       quietNote(
-        html`keeps ${fields(kept)} as set on the account ${!row.replace && replaceable.length > 0 && actButton('replace', "use the card's")}`,
+        html`keeps ${namesOf(kept)} as set on the account ${!row.replace && replaceable.length > 0 && actButton('replace', "use the card's")}`,
       )
     }</span>`
 }
@@ -80,21 +80,21 @@ const isInTerritory = (account: Account | undefined): boolean =>
 
 /** Says that another account has this card's name or number, and offers to change whether the card updates it or makes a second store. */
 function twinNote(row: ReviewedCard): Markup | false {
-  // `twin`: that other account. `exists`: the account that the card updates.
-  const { twin, exists, card, name } = row
+  // `twin`: that other account. `existingAccount`: the account that the card updates.
+  const { twin, exists: existingAccount, card, name } = row
   if (!twin) return false
-  const number = page.SETTINGS.get(twin.id)?.account_no
-  const isSameNumber = custKey(card.account_no) === custKey(number)
-  if (isSameNumber && !exists) return false
+  const numberOnFile = page.SETTINGS.get(twin.id)?.account_no
+  const isSameNumber = custKey(card.account_no) === custKey(numberOnFile)
+  if (isSameNumber && !existingAccount) return false
   if (isSameNumber)
     return goldNote(
       html`${twin.name} has the same customer number, but another name ${actButton('twin', 'make it a second store')}`,
     )
-  if (exists)
-    return goldNote(html`this card says ${card.account_no} and ${twin.name} on file is ${number} — updating that account anyway
+  if (existingAccount)
+    return goldNote(html`this card says ${card.account_no} and ${twin.name} on file is ${numberOnFile} — updating that account anyway
       ${actButton('twin', 'make it a second store')}`)
-  return goldNote(html`${twin.name} is already here as ${number} and this card says ${card.account_no}, so it is another store: created as
-    <b>${name}</b> ${isInTerritory(twin) && actButton('twin', `update ${number}'s account instead`)}`)
+  return goldNote(html`${twin.name} is already here as ${numberOnFile} and this card says ${card.account_no}, so it is another store: created as
+    <b>${name}</b> ${isInTerritory(twin) && actButton('twin', `update ${numberOnFile}'s account instead`)}`)
 }
 
 /** Warns that another account or card has the same customer number: most of the time, both are one store. */
@@ -122,15 +122,18 @@ function goneLinesNote({ exists, shelf }: ReviewedCard): Markup | false {
 
 /** Asks before people are removed, or payout accounts changed: with a wrong account number, the bank would pay somebody else. */
 function peopleNote({ exists, spiff, leavers, payouts }: ReviewedCard): Markup | false {
-  const before = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
+  const peopleOnFile = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
   if (!spiff.ok) return false
-  const merged = mergeSpiff(before, spiff.people)
-  const [leaving, changedAccounts] = [peopleGone(before, merged), accountChanges(before, merged)]
+  const mergedPeople = mergeSpiff(peopleOnFile, spiff.people)
+  const [leavingNames, changedAccounts] = [
+    peopleGone(peopleOnFile, mergedPeople),
+    accountChanges(peopleOnFile, mergedPeople),
+  ]
   return html`
     ${
-      leaving.length > 0 &&
+      leavingNames.length > 0 &&
       html`<label class="tick"><input type="checkbox" data-leavers${leavers && html` checked`}>
-        <span>${goldNote(`take off ${counted(leaving.length, 'person', 'people')} the spiff tab does not list: ${leaving.join(', ')}`)}</span></label>`
+        <span>${goldNote(`take off ${counted(leavingNames.length, 'person', 'people')} the spiff tab does not list: ${leavingNames.join(', ')}`)}</span></label>`
     }
     ${
       changedAccounts.length > 0 &&
@@ -170,11 +173,11 @@ export const becomesCell = (row: ReviewedCard): Markup =>
 
 /** The note below the box for the account number, which changes while somebody types. */
 export function numberNote(row: ReviewedCard): Markup {
-  const [numberInBox, stored] = [row.card.account_no.trim(), onFileNo(row, onFile())]
-  if (stored && stored !== numberInBox) {
+  const [numberInBox, storedNumber] = [row.card.account_no.trim(), onFileNo(row, onFile())]
+  if (storedNumber && storedNumber !== numberInBox) {
     return row.noTyped && numberInBox
-      ? goldNote(`replaces ${stored} on file with what you typed`)
-      : quietNote(`${stored} on file is kept · type here to replace it`)
+      ? goldNote(`replaces ${storedNumber} on file with what you typed`)
+      : quietNote(`${storedNumber} on file is kept · type here to replace it`)
   }
   if (numberInBox) return html``
   return goldNote(
@@ -204,7 +207,7 @@ export const listOptions = (chosen?: string | null): Markup =>
   html`${page.LISTS.map(({ id, name }) => html`<option value="${id}"${id === chosen && html` selected`}>${name}</option>`)}`
 
 function managersCell({ card }: ReviewedCard): Markup {
-  const people = [
+  const managers = [
     ['Svc', card.service_manager],
     ['Parts', card.parts_manager],
     ['Acctg', card.accounting_contact],
@@ -212,7 +215,7 @@ function managersCell({ card }: ReviewedCard): Markup {
   // Whether the card says how many people the store has.
   const isCounted = card.advisor_count !== null || card.technician_count !== null
   return html`
-    ${people.length ? people.map(([label, name]) => html`<div><small class="muted">${label}</small> ${name}</div>`) : goldNote('none on the card')}
+    ${managers.length ? managers.map(([label, name]) => html`<div><small class="muted">${label}</small> ${name}</div>`) : goldNote('none on the card')}
     ${isCounted && quietNote(`${card.advisor_count ?? '?'} adv · ${card.technician_count ?? '?'} tech`)}`
 }
 

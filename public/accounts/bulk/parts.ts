@@ -34,14 +34,14 @@ export function scanUnknownParts(
   resolve: FindProduct,
   loose: Map<string, Product | null>,
 ): Map<string, UnknownPart> {
-  const found = new Map<string, UnknownPart>()
+  const unknownParts = new Map<string, UnknownPart>()
   for (const { name, shelf } of cards) {
     for (const { part_no } of shelf.ok ? shelf.items : []) {
       const spelling = part_no.trim()
       if (!spelling || resolve(spelling)) continue
       const key = exactPart(spelling)
       const { action = 'keep', target = '', alias = false } = before.get(key) ?? {}
-      const entry: UnknownPart = found.get(key) ?? {
+      const entry: UnknownPart = unknownParts.get(key) ?? {
         spelling,
         lines: 0,
         accounts: [],
@@ -52,10 +52,10 @@ export function scanUnknownParts(
       }
       entry.lines += 1
       if (!entry.accounts.includes(name)) entry.accounts.push(name)
-      found.set(key, entry)
+      unknownParts.set(key, entry)
     }
   }
-  return found
+  return unknownParts
 }
 
 /** The product that somebody has named for an unknown part number. */

@@ -71,31 +71,34 @@ export async function makeAccount(row: ReviewedCard): Promise<string | null> {
 }
 
 /**
- * Which of the card's settings are written, and which stay as somebody has set them (`kept`). `stored`: the settings on file now. What has changed
+ * Which of the card's settings are written, and which stay as somebody has set them (`keptNames`). `stored`: the settings on file now. What has changed
  * there since the review is never replaced, because nobody here has seen it.
  */
 function settingsToWrite(
   row: ReviewedCard,
   account: string,
   stored: Settings | undefined,
-): { settings: object; kept: string } {
+): { settings: object; keptNames: string } {
   const settings = dropCountsCoveredByRoster(settingsFromCard(row.card, row.list), row.spiff)
   // This login may set the terms of a store that has no settings yet. Later changes need an approval, so they are left out.
   if (asksForTerms() && (!isMadeHere(row.exists) || bulk.SETTLED.has(account))) delete settings.terms
   if (row.listOnFile && (!row.list || row.list === row.listOnFile)) delete settings.price_list_id
   // This import has made the account. So settings on file can only come from another workbook of the same store, and this one replaces them.
-  if (isMadeHere(row.exists)) return { settings, kept: '' }
+  if (isMadeHere(row.exists)) return { settings, keptNames: '' }
   const isChangedSinceReview = ({ k, was }: SettingConflict) => bulk.SEEN.get(account)?.[k] !== was
-  const kept = cardConflicts(row.card, row.spiff, stored).filter(
+  const keptConflicts = cardConflicts(row.card, row.spiff, stored).filter(
     conflict =>
       isChangedSinceReview(conflict) ||
       (conflict.k === 'account_no' ? !row.noTyped : !row.replace || isHeldBack(conflict)),
   )
-  for (const { k } of kept) delete settings[k]
+  for (const { k } of keptConflicts) delete settings[k]
   // Whether somebody has given the account another price list since the review.
   const isListNews = !!settings.price_list_id && !!stored?.price_list_id && stored.price_list_id !== row.listOnFile
   if (isListNews) delete settings.price_list_id
-  return { settings, kept: [fieldNames(kept.map(({ k }) => k)), isListNews && 'price list'].filter(Boolean).join(', ') }
+  return {
+    settings,
+    keptNames: [fieldNames(keptConflicts.map(({ k }) => k)), isListNews && 'price list'].filter(Boolean).join(', '),
+  }
 }
 
 /** What became of a card. `problems`: the steps that failed, and why; `notes`: what was imported. */
@@ -127,23 +130,23 @@ async function importCalls(
 /** Writes a card into an account: its settings, shelf, calls and people, or only its calls. `account`: the account's id. */
 export async function writeCard(row: ReviewedCard, account: string): Promise<FailedStep | CardOutcome> {
   const outcome: CardOutcome = { is: 'written', problems: [], notes: [] }
-  const newer = newerOf(row, bulk.CARDS)
-  if (newer || !row.isWhole) {
-    const why = newer ? newerWords(newer, row) : `it is from ${row.age.year}`
+  const newerCard = newerOf(row, bulk.CARDS)
+  if (newerCard || !row.isWhole) {
+    const why = newerCard ? newerWords(newerCard, row) : `it is from ${row.age.year}`
     outcome.notes.push(`only its calls, because ${why}`)
     await importCalls(row, account, outcome)
     return outcome
   }
-  const reading = await rnFetchAll(
+  const settingsAnswer = await rnFetchAll(
     () => client.from('rn_account_settings').select('*').eq('account_id', account),
     'account_id',
   )
-  if (!isLive(reading)) return { is: 'failed', why: `settings: ${reading.error?.message ?? NO_SIGNAL}` }
+  if (!isLive(settingsAnswer)) return { is: 'failed', why: `settings: ${settingsAnswer.error?.message ?? NO_SIGNAL}` }
   // The account's settings on file; none if nobody has set any.
-  const [stored] = reading.data
+  const [stored] = settingsAnswer.data
   if (stored) page.SETTINGS.set(account, stored)
-  // `kept` names the settings that stay as somebody has set them.
-  const { settings, kept } = settingsToWrite(row, account, stored)
+  // `keptNames` are the settings that stay as somebody has set them.
+  const { settings, keptNames } = settingsToWrite(row, account, stored)
   const why = refusal(
     // oxlint-disable-next-line fieldhand/one-way -- an import: the review has shown what it replaces
     await client
@@ -160,9 +163,9 @@ export async function writeCard(row: ReviewedCard, account: string): Promise<Fai
     if (failure) problems.push(`${step}: ${failure}`)
     return !failure
   }
-  const terms = 'terms' in settings ? '' : termsToAsk(row, stored)
-  if (terms) {
-    const asked = await askForTerms(row.exists!, terms)
+  const termsToRequest = 'terms' in settings ? '' : termsToAsk(row, stored)
+  if (termsToRequest) {
+    const asked = await askForTerms(row.exists!, termsToRequest)
     if (noteOutcome('terms', asked.failed)) notes.push(asked.note!.replace(/\.$/, ''))
   }
   const { shelf, spiff, card } = row
@@ -174,7 +177,7 @@ export async function writeCard(row: ReviewedCard, account: string): Promise<Fai
   } else notes.push(`no shelf — ${shelf.why}`)
   await importCalls(row, account, outcome)
   noteOutcome('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
-  if (kept) notes.push(`kept ${kept} as set on the account`)
+  if (keptNames) notes.push(`kept ${keptNames} as set on the account`)
   if (spiff.ok) {
     const imported = await importSpiffEmployees(account, spiff.people, row)
     if ('why' in imported) problems.push(`spiff people: ${imported.why}`)

@@ -40,11 +40,11 @@ async function importCard(row: ReviewedCard, tally: ImportTally): Promise<void> 
   findAccountAgain(row, onFile())
   // `twin`: an account of the same name or number, which may be another store.
   const { name, twin } = row
-  const newer = newerOf(row, bulk.CARDS)
-  if (newer && !row.exists)
+  const newerCard = newerOf(row, bulk.CARDS)
+  if (newerCard && !row.exists)
     return log(
       'note',
-      `${sourceWords(row)} — its calls are imported once ${sourceWords(newer)} has created the account ${name}`,
+      `${sourceWords(row)} — its calls are imported once ${sourceWords(newerCard)} has created the account ${name}`,
     )
   const logFailure = (why: string) => {
     tally.failed++

@@ -75,11 +75,15 @@ async function fixVisitDate(
 }
 
 async function deleteVisit({ visit: { id, visit_date }, accountName }: Doubt): Promise<void> {
-  const papers = await client.from('rn_invoices').select('id').eq('visit_id', id).limit(1)
-  if (!isLive(papers)) return say(`Not deleted: ${papers.error?.message ?? NO_SIGNAL}`)
-  if (papers.data!.length) return say('This call has paper on it, so it is not deleted — correct its date instead.')
-  const { count } = await client.from('rn_visit_lines').select('id', { count: 'exact', head: true }).eq('visit_id', id)
-  const question = `Delete the call dated ${dUS(visit_date)} at ${accountName}, and its ${counted(count ?? 0, 'line')}?`
+  const paperAnswer = await client.from('rn_invoices').select('id').eq('visit_id', id).limit(1)
+  if (!isLive(paperAnswer)) return say(`Not deleted: ${paperAnswer.error?.message ?? NO_SIGNAL}`)
+  if (paperAnswer.data!.length)
+    return say('This call has paper on it, so it is not deleted — correct its date instead.')
+  const { count: lineCount } = await client
+    .from('rn_visit_lines')
+    .select('id', { count: 'exact', head: true })
+    .eq('visit_id', id)
+  const question = `Delete the call dated ${dUS(visit_date)} at ${accountName}, and its ${counted(lineCount ?? 0, 'line')}?`
   if (!(await rnConfirm(`${question}\n\nOnly for a call that never happened. It cannot be undone.`))) return
 
   const table = () => client.from('rn_visits')

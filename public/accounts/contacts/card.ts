@@ -11,10 +11,10 @@ export const contactsCard: RecordCard<Contact[]> = {
   seed: ({ id }) => seedContacts('f_', page.CONTACTS.get(id)),
   state: () => liveContacts('f_'),
   async save({ id }, now, was) {
-    const untitled = whyUntitled(now)
-    const why = untitled ?? (await saveContacts(id, now, was))
+    const untitledWords = whyUntitled(now)
+    const why = untitledWords ?? (await saveContacts(id, now, was))
     return why === null
       ? {}
-      : { failed: `The people failed: ${why}`, after: 'Settings saved', ...(untitled && { known: was }) }
+      : { failed: `The people failed: ${why}`, after: 'Settings saved', ...(untitledWords && { known: was }) }
   },
 }

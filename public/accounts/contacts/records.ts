@@ -58,15 +58,16 @@ type CardContact = Omit<Contact, 'id'>
  * blanks are filled, unless the workbook is to replace what is there.
  */
 export function foldContacts(stored: Contact[], fromCard: CardContact[], replace: boolean): Contact[] {
-  const all = stored.map(contact => ({ ...contact }))
+  const mergedContacts = stored.map(contact => ({ ...contact }))
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
     const match = (['name', 'email', 'role_label'] as const)
-      .map(column => given[column] && all.find(contact => norm(contact[column]) === norm(given[column])))
+      .map(column => given[column] && mergedContacts.find(contact => norm(contact[column]) === norm(given[column])))
       .find(Boolean)
-    if (!match) all.push({ ...given, id: crypto.randomUUID(), name: given.name || null, email: given.email || null })
+    if (!match)
+      mergedContacts.push({ ...given, id: crypto.randomUUID(), name: given.name || null, email: given.email || null })
     for (const column of ['name', 'email'] as const) {
       if (match && given[column] && (replace || !match[column])) match[column] = given[column]
     }
   }
-  return all
+  return mergedContacts
 }

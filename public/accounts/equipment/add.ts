@@ -60,10 +60,10 @@ const sayPrice = (words: string) => eqSay(words, 'ok')
 /** Fills in what the machine costs whose part number was typed. */
 export const lookUpPrice = (): void => equipFillCost(boxes(), sayPrice)
 
-/** The machine that is typed in the row, as it is sent, and the stock location that it leaves (`from`; null for none). */
+/** The machine that is typed in the row, as it is sent, and the stock location that it leaves (`fromId`; null for none). */
 function readTyped() {
   const { part, description, serial, placed, cost } = boxes()
-  const { from, isOwned } = originIn('eqFrom')
+  const { fromId, isOwned } = originIn('eqFrom')
   const text = (box: HTMLInputElement) => box.value.trim() || null
   const costOrPrice = numberIn(cost.value)
   const machine = {
@@ -76,7 +76,7 @@ function readTyped() {
     source: 'manual',
     ...(isOwned ? { ownership: 'owned', sold_price: costOrPrice, sold_on: text(placed) } : { cost: costOrPrice }),
   }
-  return { machine, from, isOwned }
+  return { machine, fromId, isOwned }
 }
 
 export async function addMachine(): Promise<void> {
@@ -103,10 +103,10 @@ export async function addMachine(): Promise<void> {
     eqSay(unpriced)
     return cost.focus()
   }
-  const { machine, from, isOwned } = readTyped()
+  const { machine, fromId, isOwned } = readTyped()
   lockBoxes(true)
   noteSent('machines', newId)
-  const done = await act('rn_equipment_place', account, { p_machines: [machine], p_from: from }, register => {
+  const done = await act('rn_equipment_place', account, { p_machines: [machine], p_from: fromId }, register => {
     if (!sayIfSaved('machines', register)) return
     noteSent('machines', null)
     if (equipment.EQUIP_ADDING) clearBoxes()

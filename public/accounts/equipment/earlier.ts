@@ -23,16 +23,16 @@ export function noteSent(what: keyof Register, id: string | null): void {
  * While nobody knows, the form stays shut.
  */
 export async function mayOpenNew(what: keyof Register): Promise<boolean> {
-  const last = sentIds.get(what)
-  if (last?.account !== equipment.EQUIP_FOR) return true
-  const { data, error } = await readRegister(last.account)
+  const lastSent = sentIds.get(what)
+  if (lastSent?.account !== equipment.EQUIP_FOR) return true
+  const { data, error } = await readRegister(lastSent.account)
   if (error) {
     eqSay(
       `Whether the last one went through is not known yet: ${error.message}. Try again when you are back in signal.`,
     )
     return false
   }
-  await takeRegister(last.account, data!)
+  await takeRegister(lastSent.account, data!)
   const hasLanded = sayIfSaved(what, data!)
   sentIds.delete(what)
   return !hasLanded

@@ -127,8 +127,8 @@ export function whyNotReturned(machines: Machine[], day: string): string | null 
 export async function markReturned(machine: Machine): Promise<void> {
   const box = $('eqList').querySelector<HTMLInputElement>('[name=back]')!
   if (!box.value) return eqSay('Pick a date.')
-  const wrong = whyNotReturned([machine], box.value)
-  if (wrong) return eqSay(wrong)
+  const whyWrong = whyNotReturned([machine], box.value)
+  if (whyWrong) return eqSay(whyWrong)
   eqSay('Saving…', 'busy')
   const params = { p_machines: [{ id: machine.id }], p_on: box.value }
   const done = await act(

@@ -55,7 +55,7 @@ export async function offerPlaces(id: string, { owned = false } = {}): Promise<v
 /** Where a new machine comes from. */
 interface Origin {
   /** The location whose stock a machine leaves; null if it comes from no stock. */
-  from: string | null
+  fromId: string | null
   /** Whether the shop has bought the machine, so that it isn't lent. */
   isOwned: boolean
 }
@@ -63,7 +63,7 @@ interface Origin {
 /** What is chosen in a list of places. While the list is still empty, a machine comes from no stock. */
 export function originIn(id: string): Origin {
   const { value } = $<HTMLSelectElement>(id)
-  return { from: [NONE, OWNED, ''].includes(value) ? null : value, isOwned: value === OWNED }
+  return { fromId: [NONE, OWNED, ''].includes(value) ? null : value, isOwned: value === OWNED }
 }
 
 /** Notes which place was chosen, to propose it for the next machine. */

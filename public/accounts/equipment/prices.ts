@@ -30,31 +30,31 @@ type PriceAnswer = { cost: number; words: string } | { isUnread?: true; words: s
 const unreadWords = (part: string) => `Could not look up what ${part} costs — type the cost it goes out at.`
 
 async function priceOf(part: string): Promise<PriceAnswer> {
-  const unread = { isUnread: true, words: unreadWords(part) } as const
+  const unreadAnswer = { isUnread: true, words: unreadWords(part) } as const
   const product = resolveProduct(part)
-  if (!product && !page.PRODUCTS_READ) return unread
+  if (!product && !page.PRODUCTS_READ) return unreadAnswer
   if (!product) return { words: `${part} is not in the catalogue — type its description and the cost it goes out at.` }
-  const { dist, error } = await equipDistributor()
-  if (error) return unread
-  const lists = listsFor(dist)
-  if (!lists.length)
+  const { dist: distributor, error } = await equipDistributor()
+  if (error) return unreadAnswer
+  const listIds = listsFor(distributor)
+  if (!listIds.length)
     return {
       words: `No equipment price sheet is set and this account has no price list — type the cost ${part} goes out at.`,
     }
-  const prices = await currentPrices()
+  const pricesAnswer = await currentPrices()
     .select('price_list_id, price')
     .eq('product_id', product.id)
-    .in('price_list_id', lists)
-  if (prices.error) return unread
-  for (const list of lists) {
-    const price = prices.data.find(({ price_list_id }) => price_list_id === list)?.price ?? null
+    .in('price_list_id', listIds)
+  if (pricesAnswer.error) return unreadAnswer
+  for (const listId of listIds) {
+    const price = pricesAnswer.data.find(({ price_list_id }) => price_list_id === listId)?.price ?? null
     if (price !== null)
       return {
         cost: Number(price),
-        words: `${part} is ${money(price)} on ${nameOf(list)} today — that is what it goes out at.`,
+        words: `${part} is ${money(price)} on ${nameOf(listId)} today — that is what it goes out at.`,
       }
   }
-  return { words: `${part} is not priced on ${lists.map(nameOf).join(' or ')} — type the cost it goes out at.` }
+  return { words: `${part} is not priced on ${listIds.map(nameOf).join(' or ')} — type the cost it goes out at.` }
 }
 
 /** The boxes in which somebody types a machine that goes out. */
@@ -72,14 +72,14 @@ function fillIn(box: HTMLInputElement, value: string): void {
 }
 
 async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Promise<void> {
-  const typed = part.value.trim()
+  const typedPart = part.value.trim()
   // Notes for which part number the price was looked up.
-  part.dataset.asked = typed
-  if (!typed) return
-  fillIn(description, resolveProduct(typed)?.description ?? '')
-  const priced = await priceOf(typed)
+  part.dataset.asked = typedPart
+  if (!typedPart) return
+  fillIn(description, resolveProduct(typedPart)?.description ?? '')
+  const priced = await priceOf(typedPart)
   // Somebody may have typed another part number meanwhile.
-  if (part.value.trim() !== typed) return
+  if (part.value.trim() !== typedPart) return
   if ('isUnread' in priced) delete part.dataset.asked
   fillIn(cost, 'cost' in priced ? priced.cost.toFixed(2) : '')
   say(priced.words, 'cost' in priced)

@@ -30,17 +30,17 @@ export function registerSummary(machines: CountedMachine[]): Markup {
   // How many machines the store owns and has; how many of its own are gone; how many lent ones were returned.
   const owned = machines.filter(machine => isOwned(machine) && isHere(machine)).length
   const ownedGone = machines.filter(machine => isOwned(machine) && !isHere(machine)).length
-  const returned = machines.length - lent.length - owned - ownedGone
+  const returnedCount = machines.length - lent.length - owned - ownedGone
   const lentCost = sum(lent.map(({ cost }) => cost))
-  const files = provenance(machines)
-  const besides = html`${owned > 0 && ` · ${owned} owned by the shop`}${returned > 0 && muted(` · ${returned} returned`)}`
+  const fileWords = provenance(machines)
+  const besides = html`${owned > 0 && ` · ${owned} owned by the shop`}${returnedCount > 0 && muted(` · ${returnedCount} returned`)}`
   if (lent.length)
     return html`${counted(lent.length, 'machine')} on loan${lentCost !== 0 && ` · ${money(lentCost)} at cost`}${besides}${
-      files && muted(` · imported from ${files}`)
+      fileWords && muted(` · imported from ${fileWords}`)
     }`
   if (owned) return html`Nothing on loan${besides}`
   if (!machines.length) return html`Nothing recorded yet.`
-  const noLongerThere = [returned && `${returned} returned`, ownedGone && `${ownedGone} of the shop’s gone`]
+  const noLongerThere = [returnedCount && `${returnedCount} returned`, ownedGone && `${ownedGone} of the shop’s gone`]
     .filter(Boolean)
     .join(', ')
   return html`Nothing in the building now — ${noLongerThere}.`

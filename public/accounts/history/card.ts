@@ -100,27 +100,27 @@ const loadVisitHistory = newest(readVisits, async ([visits, docs], { id }) => {
 async function vhMore(): Promise<boolean> {
   // `from`: how many calls are drawn already.
   const { VH_SHOWN: from, VH_VISITS: visits } = history
-  const next = visits.slice(from, from + VH_PAGE)
+  const nextCalls = visits.slice(from, from + VH_PAGE)
   // Why some lines could not be read; blank if all were.
   let failed = ''
-  for (const some of batches(
-    next.map(visit => visit.id),
+  for (const visitIds of batches(
+    nextCalls.map(visit => visit.id),
     40,
   )) {
     const { data, error } = await rnFetchAll(() =>
-      client.from('rn_visit_lines').select(lineColumns).in('visit_id', some),
+      client.from('rn_visit_lines').select(lineColumns).in('visit_id', visitIds),
     )
     // Another account was opened meanwhile, or this one once more, which begins with lists of its own. So the answer is dropped.
     if (history.VH_VISITS !== visits) return true
     failed ||= error?.message ?? ''
-    for (const visit of some)
+    for (const visit of visitIds)
       history.VH_LINES.set(
         visit,
         data.filter(({ visit_id }) => visit_id === visit),
       )
   }
   // Two readings may have brought the same calls. They are counted only once.
-  if (!failed) history.VH_SHOWN = Math.max(history.VH_SHOWN, from + next.length)
+  if (!failed) history.VH_SHOWN = Math.max(history.VH_SHOWN, from + nextCalls.length)
   renderVisitHistory(failed)
   return !failed
 }
@@ -133,14 +133,14 @@ function renderVisitHistory(failed = ''): void {
     $('visitSub').textContent = 'No calls recorded on this account yet.'
     return $('visitList').replaceChildren()
   }
-  const total = counted(VH_VISITS.length, 'call')
-  const open = VH_VISITS.filter(({ status }) => status === 'open').length
-  const imported = VH_VISITS.filter(({ source }) => source === 'import').length
-  $('visitCnt').textContent = `· ${total}, last ${usDate(newest.visit_date)}`
+  const totalWords = counted(VH_VISITS.length, 'call')
+  const openCount = VH_VISITS.filter(({ status }) => status === 'open').length
+  const importedCount = VH_VISITS.filter(({ source }) => source === 'import').length
+  $('visitCnt').textContent = `· ${totalWords}, last ${usDate(newest.visit_date)}`
   $('visitSub').textContent = `${[
-    `${total}, the latest on ${usDate(newest.visit_date)}`,
-    open && `${open} in progress`,
-    imported && `${imported} brought in from the runsheet`,
+    `${totalWords}, the latest on ${usDate(newest.visit_date)}`,
+    openCount && `${openCount} in progress`,
+    importedCount && `${importedCount} brought in from the runsheet`,
   ]
     .filter(Boolean)
     .join(' · ')}. Tap a call to see what was counted and ordered.`
@@ -159,10 +159,10 @@ export function wireHistory(): void {
   whenChanged(['visits'], () => page.CURRENT && loadVisitHistory(page.CURRENT))
   $('visitList').addEventListener('click', event => {
     const pressed = event.target as Element
-    const more = pressed.closest<HTMLButtonElement>('#vhMore')
-    if (more) {
-      more.disabled = true
-      more.textContent = 'Reading…'
+    const moreButton = pressed.closest<HTMLButtonElement>('#vhMore')
+    if (moreButton) {
+      moreButton.disabled = true
+      moreButton.textContent = 'Reading…'
       return void vhMore().catch(error => rnSay('Could not read the lines', String(error)))
     }
     const id = pressed.closest<HTMLElement>('tr.vh')?.dataset.visit

@@ -42,7 +42,7 @@ export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
     return html`<h3>Build this grid</h3>
       <p class="sub">Nothing on this account's price list carries a spiff rate yet, so there is nothing to count. Set an advisor or technician incentive on the Products / Pricing card above and it appears here.</p>`
   }
-  const names = firstFew(
+  const tokenNames = firstFew(
     tokens.map(({ name }) => name),
     7,
   )
@@ -51,7 +51,7 @@ export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
     ${groups.length ? groups.map(group => shapeChoices(group, offers[group])) : nothingPaid}
     ${
       tokens.length > 0 &&
-      html`<p class="sub">Technicians also get ${names}${
+      html`<p class="sub">Technicians also get ${tokenNames}${
         brands.length > 0 && ` — this account carries ${brands.join(' and ')} parts`
       }.</p>`
     }

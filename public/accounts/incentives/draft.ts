@@ -63,8 +63,8 @@ export const unsavedKeys = (): string[] =>
 
 /** Keeps unsaved input on the device, as a draft for `week`. */
 export function writeDraft(week = spiff.SHOWN_WEEK): void {
-  // `FOR`: the id of the account. `DIRTY`: whether anything isn't saved. `sent`: the ids of lines whose save had no answer.
-  const { FOR, DIRTY, SENT: sent, REPORT: report } = spiff
+  // `FOR`: the id of the account. `DIRTY`: whether anything isn't saved. `sentLineIds`: the ids of lines whose save had no answer.
+  const { FOR, DIRTY, SENT: sentLineIds, REPORT: report } = spiff
   // Without a grid nothing can be typed, and an earlier draft waits until there is one.
   if (!FOR || !week || bodyKind() === 'failed' || bodyKind() === 'build') return
   // The keys of the boxes that hold unsaved text.
@@ -77,7 +77,7 @@ export function writeDraft(week = spiff.SHOWN_WEEK): void {
       at: new Date().toISOString(),
       week,
       counts,
-      sent,
+      sent: sentLineIds,
       report,
       brought: report ? reportValues() : undefined,
     } satisfies Draft),

@@ -88,12 +88,12 @@ function headingTitle(column: Column): string | null {
 }
 
 function headingCell(column: Column, span: number): Markup {
-  const { id, payout_type: type, locked, kind, colour } = column
+  const { id, payout_type: payoutType, locked, kind, colour } = column
   const name = headingOf(column)
   // A request for another value of this token that waits for approval.
   const request = kind === 'token' ? spiff.TOKEN_REQ.get(colour ?? '') : undefined
   // The car maker that pays for this column; blank for the ordinary spiff.
-  const maker = type === 'Spiff' ? '' : type
+  const maker = payoutType === 'Spiff' ? '' : payoutType
   const words = html`<span class="name" title="${name}">${name || html`<i>untitled</i>`}${locked && ' ·'}</span>
     <span class="${locked && 'muted'}">${money(column.rate)}</span>
     <span class="${request ? 'gold' : ''}">${request ? `asked ${money(request.new_value)}` : maker}</span>`
@@ -118,7 +118,7 @@ export function gridOf(group: CountedGroup, totals: Totals): Markup {
   // Whether each count has its money beside it; and whether cash and card money have columns of their own.
   const [withMoney, hasBothWays] = [showsMoneyBesideCounts(group), hasCashAndCard(group)]
   const headings = columns.map(headingOf)
-  const cells = (person: Employee, i: number) => {
+  const cellsOf = (person: Employee, i: number) => {
     const { counts, amounts, cash, total } = totals.rows[i]!
     return html`${columns.map(
       (column, j) =>
@@ -138,7 +138,7 @@ export function gridOf(group: CountedGroup, totals: Totals): Markup {
       <tr><th>Name</th>${columns.map(column => headingCell(column, withMoney ? 2 : 1))}${totalHeadings.map(end => html`<th class="n">${end}</th>`)}</tr>
       ${withMoney && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${totalHeadings.map(() => html`<td></td>`)}</tr>`}
     </thead>
-    <tbody>${people.map((person, i) => personRow(person, cells(person, i), reportNote(person.id, totals.rows[i]!.total)))}</tbody>
+    <tbody>${people.map((person, i) => personRow(person, cellsOf(person, i), reportNote(person.id, totals.rows[i]!.total)))}</tbody>
     <tfoot><tr><th scope="row">Counted</th>${footTexts(group, totals).map(text => figureCell(text))}</tr></tfoot>
   </table>`
 }

@@ -112,10 +112,10 @@ function setGridData([columns, rates, pot, documents, outside, asks]: Grid): voi
   spiff.COLUMNS = columns.data
   spiff.RATES = rates.data ?? []
   if (asks.data) spiff.TOKEN_REQ = new Map(asks.data.map(ask => [ask.colour, ask]))
-  // `owed`: what is entered and not yet paid. `people`: when each person was last paid, by their ids.
-  const { paid_spiff, paid_oem, owed, last_paid_on, people } = pot.data ?? {}
-  spiff.POT_PAID = { spiff: paid_spiff ?? 0, oem: paid_oem ?? 0, owed: owed ?? 0, last: last_paid_on ?? null }
-  spiff.LAST_PAID = new Map(Object.entries((people ?? {}) as Record<string, string>))
+  // `owedMoney`: what is entered and not yet paid. `lastPaidByPerson`: when each person was last paid, by their ids.
+  const { paid_spiff, paid_oem, owed: owedMoney, last_paid_on, people: lastPaidByPerson } = pot.data ?? {}
+  spiff.POT_PAID = { spiff: paid_spiff ?? 0, oem: paid_oem ?? 0, owed: owedMoney ?? 0, last: last_paid_on ?? null }
+  spiff.LAST_PAID = new Map(Object.entries((lastPaidByPerson ?? {}) as Record<string, string>))
   // Documents whose incentives were paid out by hand, before this system kept track of them.
   const leftOutIds = new Set(outside.data.map(document => document.id))
   spiff.POT_DOCS = documents.data

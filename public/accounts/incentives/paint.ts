@@ -70,10 +70,10 @@ let lastTotalShown: { lines: Line[]; values: string } | null = null
  * have changed: late answers redraw the card at any time.
  */
 function showTotal(): void {
-  const { spiff: spiffMoney, oem } = allocated()
+  const { spiff: spiffMoney, oem: oemMoney } = allocated()
   const gridTotals = bodyKind() === 'grids' ? COUNTED.map(group => totalsOnScreen.get(group)!) : []
   const cash = gridTotals.reduce((sum, totals) => sum + totals.cash, 0)
-  const total = gridTotals.reduce((sum, totals) => sum + totals.total, spiffMoney + oem)
+  const total = gridTotals.reduce((sum, totals) => sum + totals.total, spiffMoney + oemMoney)
   const messageLine = $('spiffMsg')
   const words = `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}`
   // What is saved and on screen at this moment, to compare with `lastTotalShown`.

@@ -33,9 +33,9 @@ function hiddenColumnsNote(): Markup | false {
 function potLine(): Markup {
   // `docs`: how many documents count. `outside`: the money of those that were paid out before this system was in use; `outsideN`: how many these are.
   const { spiff: spiffMoney, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
-  const { POT_PAID: paid } = spiff
+  const { POT_PAID: paidMoney } = spiff
   // What each pot has collected and paid, in words. A pot that was never used is left out.
-  const clauses = [potWords('Spiff', spiffMoney, paid.spiff), potWords('OEM', oem, paid.oem)].filter(
+  const clauses = [potWords('Spiff', spiffMoney, paidMoney.spiff), potWords('OEM', oem, paidMoney.oem)].filter(
     part => part !== false,
   )
   const isOpen = !$('potDocList').hidden
@@ -46,8 +46,8 @@ function potLine(): Markup {
         html`${clauses.at(-1)}${docs > 0 && ` — on ${counted(docs, 'document')} submitted or signed`}`,
         outsideN > 0 && `${outsideN} paid out before Fieldhand (${money(outside)}), left out`,
         documents,
-        paid.owed > 0.005 && `${money(paid.owed)} entered and not yet paid`,
-        paid.last && `last paid ${usDate(paid.last)}`,
+        paidMoney.owed > 0.005 && `${money(paidMoney.owed)} entered and not yet paid`,
+        paidMoney.last && `last paid ${usDate(paidMoney.last)}`,
       ]
     : ['Nothing billed or paid through this system yet.', outsideN > 0 && documents]
   return html`${[...pieces, hiddenColumnsNote()].filter(part => !!part).map((part, i) => html`${i > 0 && ' · '}${part}`)}`

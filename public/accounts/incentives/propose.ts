@@ -48,8 +48,8 @@ export const bandName = (rate: number, type: string): string => `${money(rate)}$
 
 /** The columns that one group could get for what is on the shelf: by service, and by amount. */
 function offersFor(group: CountedGroup, shelf: ShelfPart[]): Record<Shape, Offer[]> {
-  const services = new Map<string, Offer>()
-  const bands = new Map<string, Offer>()
+  const serviceOffers = new Map<string, Offer>()
+  const bandOffers = new Map<string, Offer>()
   for (const { line, product } of shelf) {
     const rate = Number(group === 'advisor' ? line.advisor_incentive : line.tech_incentive)
     if (!line.active || !(rate > 0)) continue
@@ -57,13 +57,14 @@ function offersFor(group: CountedGroup, shelf: ShelfPart[]): Record<Shape, Offer
     const band = bandName(rate, payout_type)
     // A part that is not in the catalogue has no product id. The database knows its column by the rate alone, so parts with the same rate share one.
     const key = product?.id ?? band
-    if (!services.has(key)) {
+    if (!serviceOffers.has(key)) {
       const column = newColumn(group, { rate, payout_type, product_id: product?.id ?? null })
-      services.set(key, { column, name: product?.description || product?.part_no || line.part_no })
+      serviceOffers.set(key, { column, name: product?.description || product?.part_no || line.part_no })
     }
-    if (!bands.has(band)) bands.set(band, { column: newColumn(group, { rate, payout_type, label: band }), name: band })
+    if (!bandOffers.has(band))
+      bandOffers.set(band, { column: newColumn(group, { rate, payout_type, label: band }), name: band })
   }
-  return { service: [...services.values()], band: [...bands.values()] }
+  return { service: [...serviceOffers.values()], band: [...bandOffers.values()] }
 }
 
 /** The columns for tokens. `brand`: the car maker whose parts a store must carry to be offered the column; null: every store is. */

@@ -341,10 +341,10 @@ export interface CountPayment {
 export function paymentsOf(group: CountedGroup): (person: string, column: Column) => CountPayment {
   // How each column is paid as the account is set today, by the column's id.
   const methodsNow = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
-  const lines = grouped(newestRunLines(), line => keyOfLine(line) ?? '')
+  const linesByKey = grouped(newestRunLines(), line => keyOfLine(line) ?? '')
   return (person, { id, rate }) => {
     const key = countKey(person, id)
-    const savedHere = lines.get(key) ?? []
+    const savedHere = linesByKey.get(key) ?? []
     // Whether the saved lines pay this count as it is.
     const isPaid = !spiff.ANEW && !spiff.RETYPED.has(key) && valueAt(key) === figure(textAt(key, spiff.BASE))
     if (savedHere.length && isPaid) return { kept: savedHere, more: null }

@@ -62,16 +62,16 @@ export function totalsOf(group: CountedGroup, person?: string, before?: Totals):
     ({ id }, i) => (id !== person && before?.rows[i]) || personTotal(id, columns, paymentOf),
   )
   const columnSums = columns.map(() => ({ count: 0, money: 0 }))
-  const all = { cash: 0, total: 0 }
+  const groupSums = { cash: 0, total: 0 }
   for (const row of rows) {
-    all.total += row.total
-    all.cash += row.cash
+    groupSums.total += row.total
+    groupSums.cash += row.cash
     for (const [i, column] of columnSums.entries()) {
       column.count += row.counts[i]!
       column.money += row.amounts[i]!
     }
   }
-  const totals = { ...all, rows, columns: columnSums }
+  const totals = { ...groupSums, rows, columns: columnSums }
   paymentsByTotals.set(totals, paymentOf)
   return totals
 }

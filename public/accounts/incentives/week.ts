@@ -90,10 +90,10 @@ export function typeIn(key: string, text: string): void {
 /** Says how many saved counts would be paid differently today; blank if there are none. */
 export function outdatedWords(): string {
   if (spiff.ANEW) return ''
-  const columns = new Map(spiff.COLUMNS.map(column => [column.id, column]))
+  const columnsById = new Map(spiff.COLUMNS.map(column => [column.id, column]))
   // The counts that would be paid differently, each with what it would pay today.
   const old = savedLines().shown.flatMap(line => {
-    const column = columns.get(line.column_id ?? '')
+    const column = columnsById.get(line.column_id ?? '')
     return isOutdated(line, column) ? { line, now: amountToday(line, column) } : []
   })
   if (!old.length) return ''

@@ -33,10 +33,10 @@ const draftPrefix = 'rn.draft.'
 function makeStores(): Store[] {
   const known = {
     areSettingsRead: page.SETTINGS_READ,
-    lists: new Map(page.LISTS.map(({ id, name }) => [id, name])),
-    calls: page.LASTCALL,
+    listNames: new Map(page.LISTS.map(({ id, name }) => [id, name])),
+    lastCallDays: page.LASTCALL,
     openVisits: page.OPENVIS,
-    drafts: new Set(
+    storesWithDraft: new Set(
       device
         .keys()
         .filter(key => key.startsWith(draftPrefix))
@@ -44,7 +44,7 @@ function makeStores(): Store[] {
     ),
   }
   const all = page.ACCTS.map(account => storeOf(account, settingsOf(account.id), known))
-  return inOrder(isDistributor() ? all : all.filter(({ kind }) => kind !== 'promo'), order)
+  return inOrder(isDistributor() ? all : all.filter(({ internalKind }) => internalKind !== 'promo'), order)
 }
 
 function renderList(): void {
@@ -75,7 +75,7 @@ const shownStores = () => stores.filter(({ isRetired }) => isRetired === showsRe
 function drawNeedButtons(): void {
   const today = rnToday()
   const count = (what: Need) => shownStores().filter(store => hasNeed(store, what, today)).length
-  const [overdue, toResume] = [count('overdue'), count('resume')]
+  const [overdueCount, resumeCount] = [count('overdue'), count('resume')]
   if (need && !count(need)) need = null
   const button = (what: Need, words: string) =>
     html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
@@ -84,9 +84,9 @@ function drawNeedButtons(): void {
   const isKnown = !isIncomplete && page.LASTCALL && shownStores().length > 0
   draw(
     $('needs'),
-    html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
-      toResume > 0 && button('resume', `${toResume} to resume`)
-    }${!overdue && !toResume && isKnown && html`<span class="muted">No call is overdue.</span>`}${
+    html`${overdueCount > 0 && button('overdue', counted(overdueCount, 'call overdue', 'calls overdue'))}${
+      resumeCount > 0 && button('resume', `${resumeCount} to resume`)
+    }${!overdueCount && !resumeCount && isKnown && html`<span class="muted">No call is overdue.</span>`}${
       isIncomplete && html`<span class="msg">Could not read ${withAnd([...page.MISSING])}.</span>`
     }`,
   )

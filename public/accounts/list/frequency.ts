@@ -16,55 +16,55 @@ interface FillResult {
 /** Estimates and saves the frequency of accounts that have none. */
 export async function fillFrequency(accounts: string[]): Promise<FillResult> {
   // The accounts that get a frequency, and those with too few calls to tell.
-  const [set, thin]: [FillResult['set'], string[]] = [[], []]
+  const [estimated, withFewCalls]: [FillResult['set'], string[]] = [[], []]
   const failedWith = (error: { message: string } | null): FillResult => ({
     set: [],
-    thin,
+    thin: withFewCalls,
     error: error?.message ?? NO_SIGNAL,
   })
   // The accounts that have no frequency on file either. The page may be out of date.
   const lacksFrequency = new Set<string>()
-  for (const some of batches(accounts)) {
+  for (const accountIds of batches(accounts)) {
     const settings = await client
       .from('rn_account_settings')
       .select('account_id, call_frequency_weeks')
-      .in('account_id', some)
+      .in('account_id', accountIds)
     if (!isLive(settings)) return failedWith(settings.error)
     for (const row of settings.data ?? []) if (row.call_frequency_weeks === null) lacksFrequency.add(row.account_id)
   }
-  const wanted = accounts.filter(id => lacksFrequency.has(id))
+  const accountsToFill = accounts.filter(id => lacksFrequency.has(id))
   // By account: the days of its calls.
   const dates = new Map<string, string[]>()
-  for (const some of batches(wanted)) {
-    const calls = await rnFetchAll(() =>
-      client.from('rn_visits').select('id, account_id, visit_date').in('account_id', some),
+  for (const accountIds of batches(accountsToFill)) {
+    const callsAnswer = await rnFetchAll(() =>
+      client.from('rn_visits').select('id, account_id, visit_date').in('account_id', accountIds),
     )
     // The device's older copy won't do: once set, a frequency is not estimated again.
-    if (!isLive(calls)) return failedWith(calls.error)
-    for (const [id, visits] of grouped(calls.data, visit => visit.account_id))
+    if (!isLive(callsAnswer)) return failedWith(callsAnswer.error)
+    for (const [id, visits] of grouped(callsAnswer.data, visit => visit.account_id))
       dates.set(
         id,
         visits.map(({ visit_date }) => visit_date),
       )
   }
-  for (const id of wanted) {
+  for (const id of accountsToFill) {
     const found = estimateFrequency(dates.get(id) ?? [])
-    if (found) set.push({ id, ...found })
-    else thin.push(id)
+    if (found) estimated.push({ id, ...found })
+    else withFewCalls.push(id)
   }
   const savedIds = new Set<string>()
-  for (const [weeks, sameWeeks] of grouped(set, one => one.weeks)) {
-    for (const some of batches(sameWeeks.map(({ id }) => id))) {
+  for (const [weeks, sameWeeks] of grouped(estimated, one => one.weeks)) {
+    for (const accountIds of batches(sameWeeks.map(({ id }) => id))) {
       // oxlint-disable-next-line fieldhand/one-way -- fills in blank frequencies only
       const { data, error } = await client
         .from('rn_account_settings')
         .update({ call_frequency_weeks: weeks, updated_at: new Date().toISOString() })
-        .in('account_id', some)
+        .in('account_id', accountIds)
         .is('call_frequency_weeks', null)
         .select('account_id')
       if (error) return failedWith(error)
       for (const row of data) savedIds.add(row.account_id)
     }
   }
-  return { set: set.filter(({ id }) => savedIds.has(id)), thin }
+  return { set: estimated.filter(({ id }) => savedIds.has(id)), thin: withFewCalls }
 }

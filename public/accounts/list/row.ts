@@ -9,11 +9,11 @@ const gold = (words: string): Markup => html`<span class="pill gold">${words}</s
 
 /** The day of the store's last call, and how many weeks apart its calls should be. */
 export function calledCell(store: Store, today: string): Markup {
-  // `kind`: what an account of the territory itself is for; null for a store. `weeks`: how many weeks apart the calls should be.
-  const { kind, weeks, lastCall } = store
+  // `internalKind`: what an account of the territory itself is for; null for a store. `weeks`: how many weeks apart the calls should be.
+  const { internalKind, weeks, lastCall } = store
   // Abbreviated, because "every 4 weeks" would be cut off on a tablet.
   const every = weeks > 0 && (weeks === 1 ? 'every wk' : `every ${weeks} wks`)
-  if (kind || (!lastCall && !every)) return muted('—')
+  if (internalKind || (!lastCall && !every)) return muted('—')
   // Until the calls are read, nobody can say "never".
   if (!lastCall) return muted(lastCall === null ? String(every) : `never · ${every}`)
   const [year, month, day] = lastCall.split('-') as [string, string, string]
@@ -23,11 +23,11 @@ export function calledCell(store: Store, today: string): Markup {
 }
 
 /** The button Resume, if a visit was begun at the store. `linkQuery`: what follows the account in the address of the visit page. */
-export function resumeCell({ id, kind, resumes }: Store, linkQuery: string): Markup | false {
+export function resumeCell({ id, internalKind, resumes }: Store, linkQuery: string): Markup | false {
   const hint =
     resumes === 'draft'
       ? 'Counts typed on this device were never saved'
-      : `A ${kind ? 'throw-away' : 'visit'} is saved and not finished on this account`
+      : `A ${internalKind ? 'throw-away' : 'visit'} is saved and not finished on this account`
   return !!resumes && html`<a class="btn sm" href="visit.html?a=${id}${linkQuery}" title="${hint}">Resume</a>`
 }
 
@@ -45,10 +45,10 @@ function listCell(list: string): Markup {
 }
 
 export function rowOf(store: Store, today: string, linkQuery: string): Markup {
-  const { id, name, accountNo, kind, isInactive, priceList } = store
+  const { id, name, accountNo, internalKind, isInactive, priceList } = store
   return html`<tr class="click" data-id="${id}">
-    <td><b><a href="accounts.html?a=${id}">${name}</a></b>${isInactive && html` ${pill('inactive')}`}${kind && internalPill(kind)}</td>
-    <td class="no">${accountNo || (kind ? pill('internal') : gold('needed'))}</td>
+    <td><b><a href="accounts.html?a=${id}">${name}</a></b>${isInactive && html` ${pill('inactive')}`}${internalKind && internalPill(internalKind)}</td>
+    <td class="no">${accountNo || (internalKind ? pill('internal') : gold('needed'))}</td>
     <td class="list">${listCell(priceList)}</td>
     <td class="called">${calledCell(store, today)}</td>
     <td class="resume">${resumeCell(store, linkQuery)}</td></tr>`

@@ -10,7 +10,7 @@ export interface Store {
   /** Whether the store is off the route, but not retired. */
   isInactive: boolean
   /** What the territory's own account is for, such as write-offs; null for a store. */
-  kind: string | null
+  internalKind: string | null
   /** Whether anybody has set the account up; null where that could not be read. */
   isConfigured: boolean | null
   accountNo: string
@@ -31,43 +31,43 @@ export interface Known {
   /** Whether settings were read at all. If so, a store without any was never set up. */
   areSettingsRead: boolean
   /** The names of the price lists, by id. */
-  lists: Map<string, string>
+  listNames: Map<string, string>
   /** By account: the day of its last call. Null until it was read. */
-  calls: Map<string, string> | null
+  lastCallDays: Map<string, string> | null
   /** By account: how many of its visits are open. Null until it was read. */
   openVisits: Map<string, number> | null
   /** The stores for which this device holds a count that was never saved. */
-  drafts: Set<string>
+  storesWithDraft: Set<string>
 }
 
 /** An account as the list shows it. `row`: its settings. */
 export function storeOf({ id, name, archived_at }: Account, row: Settings | undefined, known: Known): Store {
-  // By account: the day of its last call (`calls`), and how many of its visits are open. `drafts`: the accounts with unsaved counts.
-  const { areSettingsRead, lists, calls, openVisits, drafts } = known
+  // By account: the day of its last call (`lastCallDays`), and how many of its visits are open. `storesWithDraft`: the accounts with unsaved counts.
+  const { areSettingsRead, listNames, lastCallDays, openVisits, storesWithDraft } = known
   // Stands for what is unknown because the settings could not be read. Otherwise it is blank.
   const unreadDash = row || areSettingsRead ? '' : '—'
-  const kind = row?.internal_kind || null
+  const internalKind = row?.internal_kind || null
   const weeks = row?.call_frequency_weeks ?? 0
   return {
     id,
     name,
-    kind,
+    internalKind,
     weeks,
     isRetired: !!archived_at,
     isInactive: row?.active === false,
     isConfigured: unreadDash ? null : rnConfigured(row),
     accountNo: row?.account_no ?? unreadDash,
     // A dash where the store has a price list, but no price lists could be read.
-    priceList: lists.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !lists.size ? '—' : unreadDash),
-    lacksWeeks: !!row && !kind && !weeks,
-    lastCall: calls && (calls.get(id) ?? ''),
-    resumes: archived_at ? null : openVisits?.has(id) ? 'visit' : drafts.has(id) ? 'draft' : null,
+    priceList: listNames.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !listNames.size ? '—' : unreadDash),
+    lacksWeeks: !!row && !internalKind && !weeks,
+    lastCall: lastCallDays && (lastCallDays.get(id) ?? ''),
+    resumes: archived_at ? null : openVisits?.has(id) ? 'visit' : storesWithDraft.has(id) ? 'draft' : null,
   }
 }
 
 /** Whether the store's next call is late. On the very day that it is due, it is not late yet; the calendar counts in the same way. */
-export const isOverdue = ({ kind, weeks, lastCall }: Store, today: string): boolean =>
-  !kind && weeks > 0 && !!lastCall && rnAddDays(lastCall, weeks * 7) < today
+export const isOverdue = ({ internalKind, weeks, lastCall }: Store, today: string): boolean =>
+  !internalKind && weeks > 0 && !!lastCall && rnAddDays(lastCall, weeks * 7) < today
 
 /** The columns that the list can be sorted by: name, account number, price list, last call. */
 export type Column = 'name' | 'no' | 'list' | 'freq'
@@ -95,7 +95,7 @@ export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
   const value = valueOf[key]
   return [...stores].sort(
     (a, b) =>
-      Number(!!a.kind) - Number(!!b.kind) ||
+      Number(!!a.internalKind) - Number(!!b.internalKind) ||
       Number(!value(a)) - Number(!value(b)) ||
       collator.compare(value(a), value(b)) * dir ||
       collator.compare(a.name, b.name),

@@ -20,10 +20,10 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
   if (!stores.length) return html`No accounts here yet.`
   const live = stores.filter(({ isRetired }) => !isRetired)
   const count = (is: (store: Store) => boolean) => live.filter(is).length
-  const retired = stores.length - live.length
+  const retiredCount = stores.length - live.length
   const retiredButton = showsRetired
     ? linkButton('retired', 'back to the live accounts')
-    : retired > 0 && linkButton('retired', `${retired} retired`)
+    : retiredCount > 0 && linkButton('retired', `${retiredCount} retired`)
   if (!live.length) return joined(['No live accounts', retiredButton])
 
   const notSetUp = count(({ isConfigured }) => isConfigured === false)

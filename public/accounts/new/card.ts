@@ -70,8 +70,8 @@ async function createOrRequest(): Promise<void> {
     say(why)
     return $('m_name').focus()
   }
-  const untitled = whyUntitled(liveContacts('m_'))
-  if (untitled) return say(untitled)
+  const untitledWords = whyUntitled(liveContacts('m_'))
+  if (untitledWords) return say(untitledWords)
   // The form is locked: what is typed now would be missing in the account.
   const boxInUse = document.activeElement
   view().inert = true

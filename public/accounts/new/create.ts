@@ -66,9 +66,10 @@ const noSignal = 'No connection — the request was not sent. Try again when you
 
 /** Asks the distributor for an account, with what is typed in the form. Returns why that failed, or null. */
 export async function requestAccount(id: string, name: string): Promise<string | null> {
-  const reading = await askRequests()
-  if (!isLive(reading)) return reading.error?.code ? `Could not send it: ${reading.error.message}` : noSignal
-  const waiting = reading.data!.filter(({ status }) => status === 'requested')
+  const requestsAnswer = await askRequests()
+  if (!isLive(requestsAnswer))
+    return requestsAnswer.error?.code ? `Could not send it: ${requestsAnswer.error.message}` : noSignal
+  const waiting = requestsAnswer.data!.filter(({ status }) => status === 'requested')
   const sameName = waiting.find(one => one.id !== id && norm(one.name) === norm(name))
   if (sameName) return `"${sameName.name}" is already waiting for approval.`
 

@@ -69,10 +69,10 @@ export async function saveEmployees(
   if (why !== null) return why
   const keptIds = new Set(now.map(({ id }) => id))
   const removedPeople = was.filter(({ id }) => !keptIds.has(id))
-  const retired = await retirePaid(removedPeople)
-  if ('why' in retired) return retired.why
+  const retireOutcome = await retirePaid(removedPeople)
+  if ('why' in retireOutcome) return retireOutcome.why
   // The removed people who have payouts: they stay on file as retired.
-  const keptRetired = removedPeople.filter(({ id }) => retired.paid.includes(id))
+  const keptRetired = removedPeople.filter(({ id }) => retireOutcome.paid.includes(id))
   // By person: who has listed them, such as a workbook (`spiff-tab`).
   const source = new Map(people.map(person => [person.id, person.source]))
   const saved = await saveList('rn_account_employees', account, [...now, ...keptRetired], was, ({ id }) => ({

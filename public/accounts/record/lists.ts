@@ -40,14 +40,14 @@ export async function saveList<L extends List>(
   // To the compiler people are contacts, too: the two tables share the columns that are used here.
   const one = list as 'rn_account_contacts'
   const table = () => client.from(one)
-  const reading = await rnFetchAll(() => table().select('*').eq('account_id', account_id), ['sort', 'id'])
-  if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
+  const rowsAnswer = await rnFetchAll(() => table().select('*').eq('account_id', account_id), ['sort', 'id'])
+  if (!isLive(rowsAnswer)) return { why: rowsAnswer.error?.message ?? NO_SIGNAL }
   // The rows on file, by id.
-  const stored = new Map(reading.data.map(row => [row.id, row]))
+  const stored = new Map(rowsAnswer.data.map(row => [row.id, row]))
 
   const { distributor_id } = page.ME!
   // The last place in the stored list. New lines go behind it.
-  let lastSort = Math.max(-1, ...reading.data.map(({ sort }) => sort ?? -1))
+  let lastSort = Math.max(-1, ...rowsAnswer.data.map(({ sort }) => sort ?? -1))
   const rows = now.map(({ id, ...line }) => ({
     key: { id },
     now: line,

@@ -99,21 +99,21 @@ async function saveNow(): Promise<boolean> {
   // What to say after "Saved."
   const notes: string[] = []
   // Why the save has stopped, as a sentence; null if it hasn't.
-  const failed = await withControlsOff(saveButtons(), () =>
+  const whyFailed = await withControlsOff(saveButtons(), () =>
     saveCards(account, notes).catch(
       (error: unknown) =>
         `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`,
     ),
   )
-  refusedStates = failed ? allStates() : ''
+  refusedStates = whyFailed ? allStates() : ''
   // After a failure, a part of the record may be saved all the same. So the page can't rely on what it read before.
-  if (failed) for (const read of Object.values(page.READ)) read.delete(account.id)
-  if (failed) sayOfSave(failed)
+  if (whyFailed) for (const read of Object.values(page.READ)) read.delete(account.id)
+  if (whyFailed) sayOfSave(whyFailed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
-  if (!failed) void showOthersChanges(account)
+  if (!whyFailed) void showOthersChanges(account)
   // "Saved." shows for a moment before "Unsaved changes", where somebody has typed during the save.
-  if (!failed && detailDirty()) setTimeout(saveState, 1500)
-  return !failed
+  if (!whyFailed && detailDirty()) setTimeout(saveState, 1500)
+  return !whyFailed
 }
 
 /** After a save, shows what others have changed meanwhile: "Saved." is said of the whole record, so all of it should be up to date. */
@@ -128,9 +128,9 @@ async function showOthersChanges(account: Account): Promise<void> {
 async function saveCards(account: Account, notes: string[]): Promise<string | null> {
   // With a part of the record unread, a save could delete rows that the page has never seen.
   if (!page.PRODUCTS_READ) await readCatalogue()
-  const missing = (await readMissing(account.id)) ?? (!page.PRODUCTS_READ && 'catalogue')
-  if (missing)
-    return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
+  const unreadPart = (await readMissing(account.id)) ?? (!page.PRODUCTS_READ && 'catalogue')
+  if (unreadPart)
+    return `This account's ${unreadPart} could not be read, so nothing was saved. Try again when you are back in signal.`
   // Why the save has stopped, as a sentence; undefined while nothing has failed.
   let stopped: string | undefined
   // Whether this press has saved a card already.

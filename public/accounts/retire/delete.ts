@@ -32,21 +32,22 @@ async function deleteAccount(): Promise<void> {
   const account = page.CURRENT
   if (!account) return
   tell('endMsg', '')
-  const attached = await withButtonOff('delete', 'Checking…', () => accountAttachments(account.id)).catch(sayStopped)
-  if (!attached || page.CURRENT?.id !== account.id) return
-  if (attached.committed.length || attached.logins || attached.needed.length) return sayWhyNot(account, attached)
+  const attachments = await withButtonOff('delete', 'Checking…', () => accountAttachments(account.id)).catch(sayStopped)
+  if (!attachments || page.CURRENT?.id !== account.id) return
+  if (attachments.committed.length || attachments.logins || attachments.needed.length)
+    return sayWhyNot(account, attachments)
   const runDelete = (copyOf?: string) =>
     withButtonOff('delete', 'Deleting…', async () => {
-      const why = await deleteCompletely(account, attached.mark, copyOf)
+      const why = await deleteCompletely(account, attachments.mark, copyOf)
       if (why !== null) throw new Error(why)
       backToList('deleted', account.name)
     }).catch(sayStopped)
-  const history = historyOf(attached)
-  if (history.length) duplicateDialog(account, attached, runDelete)
+  const historyWords = historyOf(attachments)
+  if (historyWords.length) duplicateDialog(account, attachments, runDelete)
   else
     confirmThenTyped(
       `Delete ${account.name}?`,
-      html`${deletedWords(attached)}
+      html`${deletedWords(attachments)}
       <p>A tablet without signal may still hold a call here. If this is a <b>duplicate</b>, pick the account it duplicates, and the call goes there.</p>
       ${duplicatePicker(account, '— no duplicate —')}`,
       () => runDelete($<HTMLSelectElement>('duplicateOf').value || undefined),
@@ -65,7 +66,7 @@ function sayWhyNot({ id, name, archived_at }: Account, { committed, logins, need
   const title = 'This account cannot be deleted yet'
   if (committed.length) {
     // The first four of these numbers, as one text.
-    const numbers = committed
+    const numberWords = committed
       .slice(0, 4)
       .map(number => number ?? 'no number')
       .join(', ')
@@ -75,7 +76,7 @@ function sayWhyNot({ id, name, archived_at }: Account, { committed, logins, need
       () => {},
       html`Void the document${committed.length > 1 && 's'} first — a committed invoice is evidence, and rn-62 refuses
       to delete one. Voiding keeps the record and returns the stock.`,
-      `cannot be deleted while it has ${counted(committed.length, 'committed document')} (${numbers}).`,
+      `cannot be deleted while it has ${counted(committed.length, 'committed document')} (${numberWords}).`,
       title,
     )
   } else if (logins) {
@@ -185,17 +186,17 @@ async function redundancyAgainst(account: Account, survivor: string): Promise<Pr
 /** Called when an account to keep was chosen: Delete can be pressed only if the open account is a copy of that one. */
 async function prove(account: Account): Promise<void> {
   const picker = $<HTMLSelectElement>('duplicateOf')
-  const survivor = picker.value
+  const survivorId = picker.value
   const say = (words: string, tone = '') => {
     $('proof').className = `msg ${tone}`
     $('proof').textContent = words
   }
   allowOk(false)
-  say(survivor && 'Checking every call…', 'busy')
-  if (!survivor) return
-  const { holds, words } = await redundancyAgainst(account, survivor)
+  say(survivorId && 'Checking every call…', 'busy')
+  if (!survivorId) return
+  const { holds, words } = await redundancyAgainst(account, survivorId)
   // Another account was chosen meanwhile, or the dialog shows something else.
-  if (!picker.isConnected || picker.value !== survivor) return
+  if (!picker.isConnected || picker.value !== survivorId) return
   say(words, holds ? 'ok' : '')
   allowOk(holds)
 }

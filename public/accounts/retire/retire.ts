@@ -44,7 +44,7 @@ export async function archiveAccount(): Promise<void> {
   // The page is loaded again afterwards, so unsaved changes are asked about first.
   if (!account || !(await leaveDetail())) return
   if (account.archived_at) return withButtonOff('retire', 'Restoring…', () => setRetired(account, null))
-  const [attached, { count: planned }] = await Promise.all([
+  const [attachments, { count: plannedCount }] = await Promise.all([
     attachedTo(account.id).catch(() => null),
     client
       .from('rn_planned_calls')
@@ -53,16 +53,16 @@ export async function archiveAccount(): Promise<void> {
       .neq('status', 'done'),
   ])
   // What is not finished at the account, in words, such as "2 calls".
-  const open = attached ? stillOpenWords(attached) : []
+  const open = attachments ? stillOpenWords(attachments) : []
   confirmThenTyped(
     `Retire ${account.name}?`,
     html`
     <p><b>${account.name}</b> stops appearing on the route — no calls, no visits, and it drops out of the calendar pool and the account list.</p>
-    ${!!planned && html`<p><b>${counted(planned, 'planned call')}</b> will be deleted, so it does not sit on next week's calendar.</p>`}
+    ${!!plannedCount && html`<p><b>${counted(plannedCount, 'planned call')}</b> will be deleted, so it does not sit on next week's calendar.</p>`}
     ${open.length > 0 && html`<p>Still open there, and left open: <b>${open.join(', ')}</b>.</p>`}
     <p>Everything it has already done stays exactly as it is — its calls, documents, payouts and equipment, and every report that counts them still does.
       <b>You can restore it at any time.</b></p>`,
-    () => withButtonOff('retire', 'Retiring…', () => retire(account, planned)),
+    () => withButtonOff('retire', 'Retiring…', () => retire(account, plannedCount)),
     'RETIRE',
   )
 }

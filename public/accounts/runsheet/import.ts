@@ -141,20 +141,20 @@ function fillPage(
   reading: ParsedCard,
   contents: ReturnType<typeof readContents>,
 ): CardImport {
-  // `su`, `info`: whether the workbook has a "Set Up Sheet", and an "Info Sheet".
-  const { card, su, info } = reading
+  // `hasSetUpSheet`, `hasInfoSheet`: whether the workbook has a "Set Up Sheet", and an "Info Sheet".
+  const { card, su: hasSetUpSheet, info: hasInfoSheet } = reading
   // `spiff`: the people on the workbook's spiff tab.
   const { shelf: shelfOnCard, visits, spiff } = contents
-  const list = matchList(card.price_list, page.LISTS)
+  const priceList = matchList(card.price_list, page.LISTS)
   const pricing = parsePricing(book, keyOf)
   // Some cards have the markup only in the lines of their Pricing tab.
   markupFromPricing(card, pricing)
-  const notTaken = fillForm(card, spiff, list?.id)
+  const notTaken = fillForm(card, spiff, priceList?.id)
   fillContacts('f_', contactsFromCard(card))
   // The saved people whom nobody has typed by hand.
   const people = savedRows(page.EMPLOYEES.get(account.id)).map(personOf)
-  const merged = spiff.ok && mergeSpiff([...EMP, ...savedButNotShown(EMP, people)], spiff.people)
-  if (merged) setPeople(merged)
+  const mergedPeople = spiff.ok && mergeSpiff([...EMP, ...savedButNotShown(EMP, people)], spiff.people)
+  if (mergedPeople) setPeople(mergedPeople)
   renderEmployees()
 
   // How well the "Pricing" tab and the shelf fit together.
@@ -174,9 +174,9 @@ function fillPage(
     ...contents,
     accountName: account.name,
     card,
-    su,
-    info,
-    list,
+    su: hasSetUpSheet,
+    info: hasInfoSheet,
+    list: priceList,
     pricing,
     priced,
     unread: unreadIn(reading, shelfOnCard, pricing, spiff, visits),
@@ -186,7 +186,7 @@ function fillPage(
       lines: shelfOnCard.ok ? partsGone(savedLines, shelf.SHELF) : [],
       people: spiff.ok ? peopleGone(people, EMP) : [],
     },
-    moved: merged ? accountChanges(people, merged) : [],
+    moved: mergedPeople ? accountChanges(people, mergedPeople) : [],
   }
 }
 

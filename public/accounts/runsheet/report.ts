@@ -88,7 +88,7 @@ function visitWords({ visits }: Pick<CardImport, 'visits'>): string {
 function importedRows(taken: CardImport): [string, string | number | null][] {
   // `list`: the price list that the card means. `spiff`: the people on its spiff tab.
   const { card, list, spiff } = taken
-  const { advisor_count: advisors, technician_count: technicians, markup } = card
+  const { advisor_count: advisorCount, technician_count: technicianCount, markup } = card
   return [
     ['Price list', list?.name ?? card.price_list],
     ['Account #', card.account_no],
@@ -103,7 +103,10 @@ function importedRows(taken: CardImport): [string, string | number | null][] {
     [
       'Headcount',
       joined(
-        [advisors && counted(Number(advisors), 'advisor'), technicians && counted(Number(technicians), 'tech')],
+        [
+          advisorCount && counted(Number(advisorCount), 'advisor'),
+          technicianCount && counted(Number(technicianCount), 'tech'),
+        ],
         ' · ',
       ),
     ],
@@ -180,8 +183,8 @@ function spiffNotes({ spiff }: CardImport): (Markup | false)[] {
 }
 
 function importNotes(taken: CardImport): (Markup | false)[] {
-  // `su`, `info`: whether the workbook has a "Set Up Sheet", and an "Info Sheet".
-  const { card, notTaken, unread, su, info, accountName } = taken
+  // Whether the workbook has a "Set Up Sheet", and an "Info Sheet".
+  const { card, notTaken, unread, su: hasSetUpSheet, info: hasInfoSheet, accountName } = taken
   const name = nameOnCard(card)
   return [
     ...goneNotes(taken),
@@ -197,15 +200,16 @@ function importNotes(taken: CardImport): (Markup | false)[] {
       html`<b>No account number on this card.</b> Request it — invoicing will need it. Saving without one is fine.`,
     priceListNote(taken),
     ...shelfNotes(taken),
-    su &&
+    hasSetUpSheet &&
       card.labor_rate === null &&
       card.markup === null &&
       html`<b>Set Up Sheet row 9 gave no labor rate or markup</b>, so nothing at this account can price out until they are filled in.`,
     !!name &&
       norm(name) !== norm(accountName) &&
       html`<b>The card calls this account "${name}"</b>, but you opened "${accountName}". Nothing was renamed — check you have the right card.`,
-    !su && html`<b>No Set Up Sheet</b> — price list, state, manufacturer, group and terms could not be read.`,
-    !info && html`<b>No Info Sheet</b> — account number, address, city, ZIP and phone could not be read.`,
+    !hasSetUpSheet &&
+      html`<b>No Set Up Sheet</b> — price list, state, manufacturer, group and terms could not be read.`,
+    !hasInfoSheet && html`<b>No Info Sheet</b> — account number, address, city, ZIP and phone could not be read.`,
     ...spiffNotes(taken),
   ]
 }

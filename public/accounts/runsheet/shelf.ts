@@ -32,19 +32,20 @@ const mergedLine = (line: Line, given: CardLine): Line => ({
  * removed if the workbook doesn't list them. If a part of it can't be read (`isCut`), they stay, because they may be listed there.
  */
 export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Line[] {
-  const before = new Map(lines.map(line => [keyOf(line.part_no), line]))
-  const merged = new Map<string, Line>()
+  const linesBefore = new Map(lines.map(line => [keyOf(line.part_no), line]))
+  const mergedByPart = new Map<string, Line>()
   for (const given of listed) {
     const key = keyOf(given.part_no)
-    const line = before.get(key)
-    if (merged.has(key)) continue
-    if (line) merged.set(key, line.source === 'manual' ? line : mergedLine(line, given))
-    else merged.set(key, { ...given, sort: undefined })
+    const line = linesBefore.get(key)
+    if (mergedByPart.has(key)) continue
+    if (line) mergedByPart.set(key, line.source === 'manual' ? line : mergedLine(line, given))
+    else mergedByPart.set(key, { ...given, sort: undefined })
   }
-  for (const [key, line] of before) if ((isCut || line.source === 'manual') && !merged.has(key)) merged.set(key, line)
+  for (const [key, line] of linesBefore)
+    if ((isCut || line.source === 'manual') && !mergedByPart.has(key)) mergedByPart.set(key, line)
 
   // The rep walks the shelf in this order, so new lines come last.
-  const all = [...merged.values()]
+  const all = [...mergedByPart.values()]
   // The last place on the shelf that is taken.
   let last = Math.max(-1, ...all.map(({ sort }) => sort ?? -1))
   return all
@@ -75,23 +76,23 @@ export async function importShelf(
   isCut = false,
 ): Promise<ShelfImport | { why: string }> {
   const table = () => client.from('rn_account_products')
-  const reading = await rnFetchAll(() => table().select('*').eq('account_id', account), ['sort', 'id'])
-  if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
-  const stored = new Map(reading.data.map(row => [row.id, row]))
-  const merged = mergeShelf(reading.data, listed, isCut)
+  const shelfAnswer = await rnFetchAll(() => table().select('*').eq('account_id', account), ['sort', 'id'])
+  if (!isLive(shelfAnswer)) return { why: shelfAnswer.error?.message ?? NO_SIGNAL }
+  const storedById = new Map(shelfAnswer.data.map(row => [row.id, row]))
+  const merged = mergeShelf(shelfAnswer.data, listed, isCut)
   const lines = merged.map(line => ({ ...line, id: line.id ?? crypto.randomUUID() }))
   // What every row has: the store and its distributor.
   const owner = { account_id: account, distributor_id: page.ME!.distributor_id! }
-  const rows = alikeForAll(account, lines, reading.data, ({ part_no }) => part_no).map((line, place) => {
+  const rows = alikeForAll(account, lines, shelfAnswer.data, ({ part_no }) => part_no).map((line, place) => {
     const { id, place: sort, ...now } = lineToSave(line, place)
     const product_id = resolveProduct(line.part_no)?.id ?? null
-    return { key: { id }, now: { ...now, sort, product_id }, known: stored.get(id), rest: owner }
+    return { key: { id }, now: { ...now, sort, product_id }, known: storedById.get(id), rest: owner }
   })
   const keptIds = new Set(rows.map(({ key }) => key.id))
-  const gone = reading.data.filter(({ id }) => !keptIds.has(id))
+  const goneLines = shelfAnswer.data.filter(({ id }) => !keptIds.has(id))
   // Removed lines go first, because a new line may have the same part.
   const written = await saveRows(client, 'rn_account_products', [
-    ...gone.map(({ id, part_no }) => ({ key: { id }, now: null, known: { part_no } })),
+    ...goneLines.map(({ id, part_no }) => ({ key: { id }, now: null, known: { part_no } })),
     ...rows,
   ])
   const why = refusal(written, 0)
@@ -101,5 +102,5 @@ export async function importShelf(
   const held = written
     .data!.filter(row => !incSame(incTriplet(row), sentIncentives.get(row.id)!))
     .map(({ part_no }) => part_no)
-  return { gone: partsGone(reading.data, merged), held }
+  return { gone: partsGone(shelfAnswer.data, merged), held }
 }

@@ -35,11 +35,11 @@ const mayBeSame = (one: CallDates, other: CallDates): boolean =>
  * their counts.
  */
 export function joinSameCalls(visits: CardVisit[]): CardVisit[] {
-  const calls = new Map<string, CardVisit>()
+  const callsByKey = new Map<string, CardVisit>()
   for (const visit of visits) {
-    const call = calls.get(visitKey(visit))
+    const call = callsByKey.get(visitKey(visit))
     if (!call) {
-      calls.set(visitKey(visit), structuredClone(visit))
+      callsByKey.set(visitKey(visit), structuredClone(visit))
       continue
     }
     for (const line of visit.lines) {
@@ -48,7 +48,7 @@ export function joinSameCalls(visits: CardVisit[]): CardVisit[] {
       else call.lines.push({ ...line, sort: call.lines.length })
     }
   }
-  return [...calls.values()]
+  return [...callsByKey.values()]
 }
 
 /** A part on a call: how many were counted on the shelf, and how many were ordered. */
@@ -93,13 +93,13 @@ export function callsOnFile<C extends CallDates, V extends CallDates>(calls: C[]
 
 /** Reads all calls that the database has of an account, with their lines. */
 async function readOnFile(account: string): Promise<CallOnFile[] | { error: string }> {
-  const visits = await rnFetchAll(() =>
+  const visitsAnswer = await rnFetchAll(() =>
     client.from('rn_visits').select('id, visit_date, week_ending, source').eq('account_id', account),
   )
-  if (!isLive(visits)) return { error: visits.error?.message ?? NO_SIGNAL }
-  const ids = visits.data.map(({ id }) => id)
+  if (!isLive(visitsAnswer)) return { error: visitsAnswer.error?.message ?? NO_SIGNAL }
+  const visitIds = visitsAnswer.data.map(({ id }) => id)
   const allLines: (Line & { visit_id: string })[] = []
-  for (const some of batches(ids)) {
+  for (const some of batches(visitIds)) {
     const lines = await rnFetchAll(() =>
       client.from('rn_visit_lines').select('id, visit_id, part_no, counted, ordered').in('visit_id', some),
     )
@@ -107,7 +107,7 @@ async function readOnFile(account: string): Promise<CallOnFile[] | { error: stri
     allLines.push(...lines.data)
   }
   const byVisit = grouped(allLines, ({ visit_id }) => visit_id)
-  return visits.data.map(visit => ({ ...visit, lines: byVisit.get(visit.id) ?? [] }))
+  return visitsAnswer.data.map(visit => ({ ...visit, lines: byVisit.get(visit.id) ?? [] }))
 }
 
 /** A call from a workbook, with the id that it has or gets in the database. */

@@ -75,8 +75,8 @@ export const settingsCard: RecordCard<NameAndSettings> = {
   },
   state: () => ({ name: nameBox().value.trim(), settings: readForm('f_') }),
   async save(account, now, was) {
-    const renamed = now.name === was.name ? {} : await saveName(account, now.name, was.name)
-    if (renamed.failed) return renamed
+    const nameOutcome = now.name === was.name ? {} : await saveName(account, now.name, was.name)
+    if (nameOutcome.failed) return nameOutcome
     const terms = now.settings.terms as string | null
     // Whether the new terms have to be requested. Those that an account begins with need nobody's approval.
     const isHeld = page.TERM_HOLD && !!settingsOf(account.id) && 'terms' in changesOf(now.settings, was.settings)

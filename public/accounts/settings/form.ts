@@ -103,12 +103,12 @@ export function fillLists(): void {
     account_type_id: { none: '— not said yet —', rows: page.ATYPES },
   }
   for (const prefix of ['m_', 'f_'] as const) {
-    for (const [column, { none, rows }] of Object.entries(offered)) {
+    for (const [column, { none: blankWords, rows }] of Object.entries(offered)) {
       const select = controlOf(prefix, column)
       const { value } = select
       draw(
         select,
-        html`<option value="">${none}</option>${rows.map(
+        html`<option value="">${blankWords}</option>${rows.map(
           ({ id, name }) =>
             html`<option value="${id}"${column === 'price_list_id' && isWithheld(id) && html` disabled`}>${name}</option>`,
         )}`,

@@ -80,16 +80,16 @@ export async function sendTerms(account: Account, typed: string | null): Promise
 /** Requests other terms for an account, which need not be open. A request that waits already stays. */
 export async function askForTerms(account: Account, new_terms: string): Promise<SaveOutcome> {
   // Says that a request waits already, or that nobody can tell; null if none does.
-  const waiting = async (): Promise<SaveOutcome | null> => {
+  const waitingNote = async (): Promise<SaveOutcome | null> => {
     const { data: open, error } = await openRequest(account)
     if (error) return { failed: error.message }
     return open && { note: `A terms change to ${open.new_terms} is waiting for approval already.` }
   }
-  const before = await waiting()
+  const before = await waitingNote()
   if (before) return before
   const asked = await requestTerms(account, new_terms, null)
   // The request may fail because one is on file: somebody else has sent it in the same moment, or this one was saved and only the answer was lost.
-  return asked.failed ? ((await waiting()) ?? asked) : asked
+  return asked.failed ? ((await waitingNote()) ?? asked) : asked
 }
 
 /** Requests these terms. `waitingRequest`: the account's request that waits already, and is corrected. */

@@ -65,13 +65,13 @@ export function renderShelf(): void {
 
 /** Reads costs from the price list for lines that the database doesn't price yet: they were imported or added since the last save. */
 export async function refreshCosts(account: Account): Promise<void> {
-  const list = settingsOf(account.id)?.price_list_id
-  if (!list) return
+  const listId = settingsOf(account.id)?.price_list_id
+  if (!listId) return
   const { data } = await rnFetchAll(
-    () => client.from('rn_current_prices').select('product_id, price').eq('price_list_id', list),
+    () => client.from('rn_current_prices').select('product_id, price').eq('price_list_id', listId),
     ['price_list_id', 'product_id'],
   )
-  if (shelf.of !== account.id || settingsOf(account.id)?.price_list_id !== list) return
+  if (shelf.of !== account.id || settingsOf(account.id)?.price_list_id !== listId) return
   const prices = new Map(data.map(({ product_id, price }) => [product_id ?? '', num(price)]))
   const before = JSON.stringify([...shelf.COSTS])
   for (const { part_no } of shelf.SHELF) {

@@ -38,12 +38,12 @@ function outliersIn(rows: LineIncentives[], account: string): Map<string, string
 
 export async function loadIncentiveOutliers(): Promise<void> {
   const account = shelf.of
-  const parts = [...new Set(shelf.SHELF.map(({ part_no }) => part_no.trim().toUpperCase()).filter(Boolean))]
+  const partNumbers = [...new Set(shelf.SHELF.map(({ part_no }) => part_no.trim().toUpperCase()).filter(Boolean))]
   const accounts = page.ACCTS.map(({ id }) => id)
-  if (!parts.length || accounts.length < 3) return
+  if (!partNumbers.length || accounts.length < 3) return
   const answers = await Promise.all(
     batches(accounts, 80).flatMap(some =>
-      batches(parts, 80).map(of =>
+      batches(partNumbers, 80).map(of =>
         rnFetchAll(() =>
           client
             .from('rn_account_products')

@@ -102,9 +102,9 @@ export function shelfPrintBuild(): void {
     part.removeAttribute('style')
   }
   copy.className = ''
-  const [first] = copy.tHead!.rows
-  first!.classList.add('cols1')
-  for (const cell of [first!.cells[0], [...first!.cells].at(-1)]) if (!cell?.textContent?.trim()) cell?.remove()
+  const [headRow] = copy.tHead!.rows
+  headRow!.classList.add('cols1')
+  for (const cell of [headRow!.cells[0], [...headRow!.cells].at(-1)]) if (!cell?.textContent?.trim()) cell?.remove()
   for (const row of copy.tBodies[0]!.rows)
     if (!row.lastElementChild?.textContent?.trim()) row.lastElementChild?.remove()
   copy.tHead!.prepend(

@@ -148,7 +148,7 @@ export const computedCells = (line: Line, figures: Figures): Record<string, Mark
 function pricingCells(line: Line, i: number): Markup {
   const figures = figuresOf(line)
   // All figures about the part, not only an amount.
-  const { price } = figures
+  const { price: priceFigures } = figures
   const cells = computedCells(line, figures)
   const cell = (cls: string, title = '') => html`<td class="n ${cls}" title="${title}">${cells[cls]}</td>`
   const cashCell = (key: Key, more: BoxOptions, cls = '') => html`<td class="n cash ${cls}">${box(i, key, more)}</td>`
@@ -162,11 +162,12 @@ function pricingCells(line: Line, i: number): Markup {
     html`<td class="n${key === 'labor_rate' && ' cash'}">${box(i, key, { ...state, step, cls: state.readOnly || state.value ? 'edited' : '' })}</td>`
   const shareCell = (key: Key) => cashCell(key, { value: zed(line[key] as number | null) }, 'inc')
   // Whether the incentives for a service are higher than the cost of what it uses.
-  const isSteep = price.costPerService !== null && price.inc !== null && price.inc > price.costPerService
+  const isSteep =
+    priceFigures.costPerService !== null && priceFigures.inc !== null && priceFigures.inc > priceFigures.costPerService
   const unitTip =
-    price.svcPerCont === null
+    priceFigures.svcPerCont === null
       ? 'What one unit costs the account, spiff included'
-      : `One container, spiff included — ${fmtSvc(price.svcPerCont)} services' worth`
+      : `One container, spiff included — ${fmtSvc(priceFigures.svcPerCont)} services' worth`
   return html`
     ${cell('c-cost')}
     ${cell('c-basis', 'Cost per service plus the incentives — what markup is applied to')}

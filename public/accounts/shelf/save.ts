@@ -130,7 +130,7 @@ function planShelf(
   // Removed lines go first, because a new line may have the same part.
   const rows = removedLines.map(line => ({ key: { id: line.id }, now: null, known: { part_no: line.part_no } }))
   const plan: ShelfPlan = { rows, ask: [], withdraw: [] }
-  const before = new Map(known.map(line => [line.id, line]))
+  const knownById = new Map(known.map(line => [line.id, line]))
   // Whether lines were moved here. Only then is the order saved, too.
   const isArranged = isMoved(lines, known)
   // The last place on the stored shelf. Lines that were added go behind it.
@@ -138,7 +138,7 @@ function planShelf(
   for (const line of lines) {
     const { id, place, shop_edits, ...now } = line
     // The line as this page knew it on file, and as it is there by now. `typed`: the columns that were changed on this page.
-    const [was, onFile] = [before.get(id), stored.get(id)]
+    const [was, onFile] = [knownById.get(id), stored.get(id)]
     const typed = Object.keys(changesOf({ ...now, shop_edits }, was))
     // Somebody else has removed the line, and nothing was changed on it here: it stays removed.
     if (was && !onFile && !typed.length) continue

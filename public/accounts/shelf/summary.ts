@@ -19,12 +19,12 @@ export function shelfSummary(twice = shelfDupes()): void {
     }`,
   )
   const [rate, markup] = ['labor_rate', 'markup'].map(column => controlOf('f_', column).value)
-  const number = settingsOf(page.CURRENT?.id)?.account_no
+  const accountNumber = settingsOf(page.CURRENT?.id)?.account_no
   const facts = [
     counted(lines.length, 'line'),
     rate && `labor ${rate}/hr`,
     markup && `markup ${markup}%`,
-    number && `account ${number}`,
+    accountNumber && `account ${accountNumber}`,
     usDay(rnToday()),
   ]
   redraw(

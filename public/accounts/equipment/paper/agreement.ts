@@ -50,13 +50,13 @@ export const machineDetails = ({ serial_no, placed_on, cost }: Partial<Machine>)
 /** Lists the machines at the store that are on no agreement. What was ticked stays ticked. */
 function drawAlreadyThere(): void {
   const old = machinesWithoutAgreement()
-  const ticked = tickedMachines()
+  const tickedIds = tickedMachines()
   $('agreeOldCount').textContent = old.length ? `(${old.length})` : ''
   $('agreeShowOld').textContent = `Also cover ${counted(old.length, 'machine')} already on site`
   draw(
     $('agreePick'),
     html`${old.map(
-      machine => html`<label class="tick"><input type="checkbox" value="${machine.id}" ${ticked.includes(machine.id) && html`checked`}>
+      machine => html`<label class="tick"><input type="checkbox" value="${machine.id}" ${tickedIds.includes(machine.id) && html`checked`}>
       <span><b>${machine.part_no}</b>${machine.description && ` - ${machine.description}`}${machineDetails(machine)}</span></label>`,
     )}`,
   )
@@ -163,10 +163,10 @@ async function raiseAgreement(): Promise<void> {
   }
   // The ids of machines that are at the store already, and join the agreement.
   const p_joining = tickedMachines()
-  const unnamed = machineRows().find(lacksPartNumber)
-  if (unnamed) {
+  const unnamedRow = machineRows().find(lacksPartNumber)
+  if (unnamedRow) {
     say("Type the machine's part number, or press × to take it off.")
-    return boxIn(unnamed, 'part').focus()
+    return boxIn(unnamedRow, 'part').focus()
   }
   if (!typedMachines().length && !p_joining.length) {
     say('Type at least one machine going out, or tick one already on site.')
@@ -181,7 +181,7 @@ async function raiseAgreement(): Promise<void> {
     noteSent('agreements', agreementId)
     const done = await act('rn_equipment_place', account, {
       p_machines: machines,
-      p_from: originIn('agreeFrom').from,
+      p_from: originIn('agreeFrom').fromId,
       p_agreement: { id: agreementId, agreement_date: rnToday() },
       p_joining,
     })

@@ -63,12 +63,13 @@ async function startReturn(): Promise<void> {
 /** The ticked machines, with what was said about each, in the order of the list. */
 const tickedMachines = () =>
   [...$('returnPick').querySelectorAll<HTMLElement>('section:has([name=back]:checked)')].map(part => {
-    const chosen = (name: string) => part.querySelector<HTMLInputElement>(`[name^="${name}"]:checked`)?.value ?? null
+    const chosenValue = (name: string) =>
+      part.querySelector<HTMLInputElement>(`[name^="${name}"]:checked`)?.value ?? null
     const text = (name: string) => part.querySelector<HTMLInputElement>(`[name=${name}]`)!.value.trim() || null
-    const fittings = chosen('fittings')
+    const fittings = chosenValue('fittings')
     return {
       id: part.dataset.id!,
-      returned_condition: chosen('condition'),
+      returned_condition: chosenValue('condition'),
       fittings_complete: fittings && fittings === 'all',
       fittings_missing: fittings === 'some' ? text('missing') : null,
       removed_note: text('note'),
@@ -85,11 +86,11 @@ async function raiseReturn(): Promise<void> {
   const withoutCondition = machines.find(({ returned_condition }) => !returned_condition)
   if (withoutCondition)
     return say(`How did ${machineWith(withoutCondition.id)?.part_no} come back? Condition is what the receipt is for.`)
-  const wrong = whyNotReturned(
+  const whyWrong = whyNotReturned(
     machines.flatMap(({ id }) => machineWith(id) ?? []),
     date,
   )
-  if (wrong) return say(wrong)
+  if (whyWrong) return say(whyWrong)
   say('Raising…', 'busy')
   noteSent('receipts', receiptId)
   const done = await withDialogLocked('mReturn', () =>

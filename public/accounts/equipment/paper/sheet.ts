@@ -45,13 +45,13 @@ const lineOf = (machine: Machine) => ({
 
 /** Shows an agreement or receipt as it is now, with a message below. */
 export async function showPaper(kind: PaperKind, paper: MachinePaper, words = ''): Promise<void> {
-  const { dist, error } = await equipDistributor()
+  const { dist: distributor, error } = await equipDistributor()
   // Nobody signs for a distributor whose name could not be read.
   if (error) return eqSay(`Could not read the letterhead: ${error}`)
   const date = 'return_date' in paper ? paper.return_date : paper.agreement_date
   const lines = [...machinesOn(kind, paper), ...undoneReturns(paper)].map(lineOf)
   rnPaperStyle()
-  draw($('paperHost'), rnPaperHtml({ ...paper, kind, doc_date: date }, lines, dist))
+  draw($('paperHost'), rnPaperHtml({ ...paper, kind, doc_date: date }, lines, distributor))
   tell('paperMsg', words, 'ok')
   const inked = isInked(paper)
   $('paperClear').hidden = !inked

@@ -23,7 +23,7 @@ interface Signing {
   kind: PaperKind
   paper: MachinePaper
   /** The machines as they were on the screen, with only the figures that the person signs for. */
-  seen: Partial<Machine>[]
+  seenMachines: Partial<Machine>[]
   /** When Save was first pressed. If the answer was lost and it is pressed again, the database knows the signature by this. */
   at?: string
 }
@@ -52,7 +52,7 @@ function openAgreementSign(): void {
   const { AGR_SHOWING: paper, AGR_KIND: kind } = onScreen
   if (!paper) return
   const machines = machinesOn(kind, paper)
-  AGR_SIGNING = { kind, paper, seen: machines.map(machine => seenOf(machine, kind)) }
+  AGR_SIGNING = { kind, paper, seenMachines: machines.map(machine => seenOf(machine, kind)) }
   box.begin(paper.signed_name)
   $<HTMLInputElement>('agrSignTitle').value = paper.signed_title ?? ''
   const what =
@@ -72,11 +72,11 @@ function closeSigning(): void {
 async function saveSignature(signing: Signing, ink: object): Promise<string | null> {
   const EXPIRED = 'Your sign-in has expired. Sign out and back in, then sign again — nothing was saved.'
   if (!(await client.auth.getSession()).data.session) return EXPIRED
-  const { paper, seen, kind } = signing
+  const { paper, seenMachines, kind } = signing
   // `data`: whether the signature was taken, and the store's machines and papers as they are now.
   const { data, error } = await client.rpc('rn_equipment_sign', {
     p_paper: paper.id,
-    p_seen: seen as never,
+    p_seen: seenMachines as never,
     p_ink: {
       ...ink,
       signed_name: box.signer(),

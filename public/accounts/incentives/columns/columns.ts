@@ -95,10 +95,10 @@ export async function addColumn(group: CountedGroup): Promise<string | null> {
 }
 
 export function askToDeleteColumn(column: Column): void {
-  const { id, rate, payout_type: type } = column
+  const { id, rate, payout_type: payoutType } = column
   const unsavedCount = unsavedKeys().filter(key => key.endsWith(`|${id}`) && valueAt(key) > 0).length
   const name = headingOf(column) || money(rate)
-  const rateWords = type === 'Spiff' ? money(rate) : `${money(rate)} ${type}`
+  const rateWords = payoutType === 'Spiff' ? money(rate) : `${money(rate)} ${payoutType}`
   const have = unsavedCount === 1 ? 'has' : 'have'
   confirmRemove(
     name,

@@ -12,16 +12,16 @@ import { columnsTable, columnWith, replaceColumns } from './columns.ts'
 /** Reads again what tokens are worth here, and which changes were requested. What can't be read stays as it was. Returns whether all was read. */
 async function refreshTokens({ account_id, distributor_id }: Column): Promise<boolean> {
   const store = { id: account_id, distributor_id }
-  const [rates, columns, asks] = await Promise.all([
+  const [ratesAnswer, columnsAnswer, requestsAnswer] = await Promise.all([
     readRates(store),
     columnsTable().select().eq('account_id', account_id).eq('kind', 'token'),
     readTokenRequests(store),
   ])
   if (spiff.FOR !== account_id) return false
-  spiff.RATES = rates.data ?? spiff.RATES
-  if (asks.data) spiff.TOKEN_REQ = new Map(asks.data.map(ask => [ask.colour, ask]))
-  await replaceColumns(columns.data ?? [])
-  return [rates, columns, asks].every(isLive)
+  spiff.RATES = ratesAnswer.data ?? spiff.RATES
+  if (requestsAnswer.data) spiff.TOKEN_REQ = new Map(requestsAnswer.data.map(ask => [ask.colour, ask]))
+  await replaceColumns(columnsAnswer.data ?? [])
+  return [ratesAnswer, columnsAnswer, requestsAnswer].every(isLive)
 }
 
 /** Ids of requests that were sent and not answered yet, by what they ask for: sending one again makes no second one. */
@@ -42,7 +42,7 @@ async function requestValue(column: Column, value: number): Promise<{ said: stri
   if (value === (openRequest ? toCents(Number(openRequest.new_value)) : presentValue)) return null
 
   const isWithdrawn = value === presentValue
-  const answer = await (openRequest ? changeRequest(openRequest, isWithdrawn ? null : value) : insert())
+  const answer = await (openRequest ? changeRequest(openRequest, isWithdrawn ? null : value) : insertRequest())
   if (answer.error) return { why: answer.status ? answer.error.message : NO_ANSWER }
   if (!answer.data?.length) return { why: REQUEST_CHANGED }
   if (isWithdrawn) return { said: `Withdrew the ask — ${staysWords}.` }
@@ -52,7 +52,7 @@ async function requestValue(column: Column, value: number): Promise<{ said: stri
       : `Sent for approval — ${staysWords} until the distributor approves ${money(value)}.`,
   }
 
-  async function insert() {
+  async function insertRequest() {
     const key = [account_id, colour, value].join('|')
     const id = requestIds.get(key) ?? crypto.randomUUID()
     requestIds.set(key, id)

@@ -56,14 +56,14 @@ export async function fillGrid(report: Report, reportPayees: ReportPayees): Prom
     }
   }
   const pot = spiff.DMS_POT
-  const { parts } = reportPayees
+  const { parts: partsMoney } = reportPayees
   spiff.DMS_POT = {
-    spiff: toCents(pot.spiff + parts.spiff),
-    oem: toCents(pot.oem + parts.oem),
-    brand: pot.brand ?? parts.brand,
+    spiff: toCents(pot.spiff + partsMoney.spiff),
+    oem: toCents(pot.oem + partsMoney.oem),
+    brand: pot.brand ?? partsMoney.brand,
   }
   // Opens the section of the parts people, where this money is shared out.
-  if (parts.spiff || parts.oem) spiff.SECT_OPEN.add('parts')
+  if (partsMoney.spiff || partsMoney.oem) spiff.SECT_OPEN.add('parts')
   const { file: source_file, period_start, period_end } = report
   spiff.REPORT = { source_file, period_start, period_end }
   spiff.REVIEW = filledWords(

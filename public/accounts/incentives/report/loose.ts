@@ -18,12 +18,12 @@ const peopleTable = () => client.from('rn_account_employees')
 const moneyOrDash = (amount: number) => (amount ? money(amount) : '—')
 
 function payeeRow(payee: LoosePayee, i: number): Markup {
-  const { name, group, spiff: spiffMoney, oem, choice, isOnce } = payee
-  const people = spiff.PEOPLE[group].map(person => [person.id, person.name || '(unnamed)'] as const)
+  const { name, group, spiff: spiffMoney, oem: oemMoney, choice, isOnce } = payee
+  const personOptions = spiff.PEOPLE[group].map(person => [person.id, person.name || '(unnamed)'] as const)
   return html`<tr>
       <td>${name}<small>${group}</small></td>
       <td class="n">${moneyOrDash(spiffMoney)}</td>
-      <td class="n">${moneyOrDash(oem)}</td>
+      <td class="n">${moneyOrDash(oemMoney)}</td>
       <td class="below"><label class="tick" title="Saved on the person, so the next report from this account matches them by itself"><input type="checkbox" data-loose="${i}" autocomplete="off"${!isOnce && html` checked`}> <span>Remember on future reports</span></label>
         ${question({
           id: `spWho_${i}`,
@@ -32,7 +32,7 @@ function payeeRow(payee: LoosePayee, i: number): Markup {
           choice,
           options: [
             ['', '— leave it —'],
-            ...people,
+            ...personOptions,
             ['new', `Add "${name}" as a new person`],
             ['split', 'Split among the others…'],
           ],
@@ -84,12 +84,12 @@ async function rememberNames(person: Employee, names: string[]): Promise<string 
   const { data, error } = await peopleTable().select('name, dms_aliases').eq('id', person.id).maybeSingle()
   if (error) return error.message
   if (!data) return 'the person could not be updated'
-  const before = data.dms_aliases ?? []
-  const knownNames = new Set([...before, data.name, 'part', ''].map(plainName))
+  const namesOnFile = data.dms_aliases ?? []
+  const knownNames = new Set([...namesOnFile, data.name, 'part', ''].map(plainName))
   const newNames = [...new Set(names.map(name => name.trim()))].filter(name => !knownNames.has(plainName(name)))
   if (!newNames.length) return null
   // "manual": from now on, importing a workbook leaves this person alone.
-  const [now, along] = [{ dms_aliases: [...before, ...newNames] }, { source: 'manual' }]
+  const [now, along] = [{ dms_aliases: [...namesOnFile, ...newNames] }, { source: 'manual' }]
   const row = { key: { id: person.id }, now, known: { dms_aliases: data.dms_aliases }, along }
   const why = refusal(await saveRows(client, 'rn_account_employees', [row]), 0)
   if (why !== null) return why

@@ -13,7 +13,7 @@ const payBox = ({ person, ...pay }: ReportPay, pot: PotName) =>
 
 export function paidSection(): Markup | false {
   const pays = [...spiff.DMS_ENTRY.values()]
-  const [spiffMoney, oem] = [sum(pays.map(pay => pay.spiff)), sum(pays.map(pay => pay.oem))]
+  const [spiffMoney, oemMoney] = [sum(pays.map(pay => pay.spiff)), sum(pays.map(pay => pay.oem))]
   return (
     pays.length > 0 &&
     html`<fieldset class="report">
@@ -25,7 +25,7 @@ export function paidSection(): Markup | false {
           pay => html`<tr><td>${pay.person.name || '(unnamed)'}<small>${paidUnder(pay.person)}</small></td>
             ${payBox(pay, 'spiff')}${payBox(pay, 'oem')}<td class="n">${money(pay.spiff + pay.oem)}</td></tr>`,
         )}</tbody>
-        <tfoot><tr><td>Total</td><td class="n">${money(spiffMoney)}</td><td class="n">${money(oem)}</td><td class="n">${money(spiffMoney + oem)}</td></tr></tfoot>
+        <tfoot><tr><td>Total</td><td class="n">${money(spiffMoney)}</td><td class="n">${money(oemMoney)}</td><td class="n">${money(spiffMoney + oemMoney)}</td></tr></tfoot>
       </table></div>
     </fieldset>`
   )

@@ -66,13 +66,13 @@ export function placeLines(
   lines: ReportLine[],
   { productOf } = catalogue(),
 ): number {
-  let placed = 0
+  let placedCount = 0
   for (const line of lines) {
     const product = productOf(line)
     const column = product && columnFor(group, product)
     if (column) {
       addCount(person, column, line.qty)
-      placed += 1
+      placedCount += 1
     } else
       spiff.DMS_UNPLACED.push({
         ...line,
@@ -84,5 +84,5 @@ export function placeLines(
   // What the report says that this person earned, these lines included.
   const said = lines.reduce((sum, { amount }) => sum + amount, spiff.DMS_SAID.get(person.id) ?? 0)
   spiff.DMS_SAID.set(person.id, toCents(said))
-  return placed
+  return placedCount
 }

@@ -87,9 +87,9 @@ export function payeesIn(
 ): ReportPayees {
   const linesByType = grouped(report.lines, ({ type }) => type)
   const sections = SECTION_GROUPS.flatMap(([type, group]): ReportSection[] => {
-    const sold = linesByType.get(type)
-    if (!sold) return []
-    const payees = [...grouped(sold, payeeName)].map(([name, some]): ReportPayee => {
+    const soldLines = linesByType.get(type)
+    if (!soldLines) return []
+    const payees = [...grouped(soldLines, payeeName)].map(([name, some]): ReportPayee => {
       const [{ code }] = some as [SoldLine]
       const lines = some.map(line => withBrand(line, catalogue))
       // Several numbers may have one name. Each has a subtotal of its own.

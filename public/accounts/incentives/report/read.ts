@@ -135,8 +135,8 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
       note(writtenIn(brokenCell))
       continue
     }
-    const figure = (column: number, unit: Unit) => figureIn(withoutUnit(row[column], unit), note)
-    const [qty, rate, statedAmount] = [figure(6, 'pieces'), figure(7, 'money'), figure(10, 'money')]
+    const figureAt = (column: number, unit: Unit) => figureIn(withoutUnit(row[column], unit), note)
+    const [qty, rate, statedAmount] = [figureAt(6, 'pieces'), figureAt(7, 'money'), figureAt(10, 'money')]
     if (name) {
       if (qty == null || rate === undefined || statedAmount === undefined) continue
       dealership ||= store

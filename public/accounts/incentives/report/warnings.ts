@@ -35,7 +35,7 @@ export function warningsOf({ lines, services, money: paid, dealership, unread }:
   const namelessCodes = new Set(
     lines.filter(({ type, who }) => type !== 'PART' && !isNamed(who)).map(({ code }) => code),
   )
-  const reversals = lines.filter(({ qty }) => qty < 0).length
+  const reversalCount = lines.filter(({ qty }) => qty < 0).length
   const isOtherStore = !!dealership && !!account && norm(dealership) !== norm(account)
   return [
     unread.length && `${unreadWords(unread)} — their lines are left out. Type them into the grid yourself.`,
@@ -44,7 +44,7 @@ export function warningsOf({ lines, services, money: paid, dealership, unread }:
     ...missing.map(type => `No ${type} rows in this file — that section is left exactly as it is, not cleared.`),
     namelessCodes.size &&
       `${counted(namelessCodes.size, 'payee')} ${namelessCodes.size === 1 ? 'has' : 'have'} a code but no name (${[...namelessCodes].join(', ')}) — they still earned, and need matching to a person.`,
-    reversals && `${counted(reversals, 'line is', 'lines are')} negative — a reversal. Kept.`,
+    reversalCount && `${counted(reversalCount, 'line is', 'lines are')} negative — a reversal. Kept.`,
     isOtherStore &&
       `THIS REPORT IS FOR "${dealership}" — you are on "${account}". If that is not the same dealership, cancel: every payee will read as new and be created here.`,
   ].filter(warning => typeof warning === 'string' && !!warning) as string[]

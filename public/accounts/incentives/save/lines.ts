@@ -90,16 +90,17 @@ function linesForSum(person: Payee, staff_group: string, pots: { spiff: number; 
 
 /** All lines to pay, each under a new id. An amount of 0 makes none. */
 export function linesToPay(): NewLine[] {
-  const { shown } = savedLines()
+  const { shown: shownLines } = savedLines()
   // The saved lines that a box shows, by the key of the box.
-  const savedByKey = new Map(shown.map(line => [keyOfLine(line), line]))
+  const savedByKey = new Map(shownLines.map(line => [keyOfLine(line), line]))
   /** The amount in a box, less what is on a turned-in check-in sheet already: those lines stay as they are. */
   const amountToPay = (key: string) =>
     toCents(
-      valueAt(key) - sum(shown.filter(line => isTurnedIn(line) && keyOfLine(line) === key).map(({ paid }) => paid)),
+      valueAt(key) -
+        sum(shownLines.filter(line => isTurnedIn(line) && keyOfLine(line) === key).map(({ paid }) => paid)),
     )
   // What the card shows, such as its grids or the box for a rebate.
-  const kind = bodyKind()
+  const shownBody = bodyKind()
   // `DMS_ENTRY`: the sums that a report pays people. `DMS_POT`: the pot of the parts people.
   const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
   const countedLines = COUNTED.flatMap(group => {
@@ -116,11 +117,11 @@ export function linesToPay(): NewLine[] {
     return linesForSum(person, 'parts', { spiff: amountToPay(spiffKey), oem: amountToPay(oem) }, brand)
   })
   const rebate = amountToPay(REBATE)
-  const all = [
-    ...(kind === 'grids' ? countedLines : []),
+  const allLines = [
+    ...(shownBody === 'grids' ? countedLines : []),
     ...reportLines,
-    ...(kind === 'grids' ? partsLines : []),
-    kind === 'rebate' &&
+    ...(shownBody === 'grids' ? partsLines : []),
+    shownBody === 'rebate' &&
       rebate !== 0 &&
       amountLine(rebate, {
         payee_name: accountWith(spiff.FOR)?.name ?? 'the account',
@@ -129,5 +130,5 @@ export function linesToPay(): NewLine[] {
         method: 'check',
       }),
   ]
-  return all.filter(line => line !== false)
+  return allLines.filter(line => line !== false)
 }

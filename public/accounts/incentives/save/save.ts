@@ -141,11 +141,13 @@ async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
   const amountsLeft = typed.filter(key => paidElsewhere.has(key)).map(leftOf)
   // If another week pays a part of what was typed in a box, the box keeps only the rest, or 0 if nothing is left.
   const textOf = (key: string) => (paidElsewhere.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
-  const texts = typed.filter(key => !paidElsewhere.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
+  const keptTexts = typed
+    .filter(key => !paidElsewhere.has(key) || leftOf(key) >= 0)
+    .map(key => [key, textOf(key)] as const)
   // Boxes with a saved count that was corrected here.
   const correctedKeys = typed.filter(key => !paidElsewhere.has(key) && spiff.BASE.has(key))
   fillBoxes(week)
-  for (const [key, text] of texts) typeIn(key, text)
+  for (const [key, text] of keptTexts) typeIn(key, text)
   rosterPeople()
   if (hasUnsaved()) noteUnsaved()
   else noteAllSaved()
