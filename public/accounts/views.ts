@@ -10,6 +10,7 @@ type View = 'list' | 'new' | 'detail'
 let LIST_SCROLL = 0
 
 const pageViews = views<View>()
+/** Whether a view shows; and which one shows. */
 export const { isShowing, showing } = pageViews
 
 export function show(view: View): void {

@@ -17,6 +17,7 @@ interface SkippedFile {
 
 /** A card that can be imported, and what was chosen for it in the review. */
 export interface ReviewedCard extends CardReading {
+  /** Never set: only a file or card that is not imported says why. */
   skip?: undefined
   file: string
   /** The id of the account or request that the card makes, so that sending it again makes no second one. */
@@ -46,8 +47,9 @@ export interface ReviewedCard extends CardReading {
    */
   isOld: boolean
   isWhole: boolean
-  /** Whether people are removed whom the card's spiff tab doesn't list; and whether the card's payout accounts replace those on file. */
+  /** Whether people are removed whom the card's spiff tab doesn't list. */
   leavers: boolean
+  /** Whether the card's payout accounts replace those on file. */
   payouts: boolean
   /** What became of the card; blank until it is imported. */
   done: '' | 'imported' | 'sent for approval' | 'waiting for approval'
@@ -161,6 +163,7 @@ export function skipIfCopy(row: ReviewRow, _: number, rows: ReviewRow[]): Review
   /** Whether a workbook's file is named after the store in it. */
   const isOwn = ({ file, name }: ReviewedCard) => norm(stemOf(file)) === norm(name)
   if (!isImportable(row) || row.store !== null || isOwn(row)) return row
+  // `age`: the year that the workbook is for, and the day of its newest call.
   const { file, name, card, age } = row
   const customerNumber = custKey(card.account_no)
   // If the file is named after a store with the same number, it may be that store's own workbook and no copy. So cards with this number are left out.

@@ -40,6 +40,7 @@ export function scanUnknownParts(
       const spelling = part_no.trim()
       if (!spelling || resolve(spelling)) continue
       const key = exactPart(spelling)
+      // What somebody has answered about this part number already, or else the answers that a new question begins with.
       const { action = 'keep', target = '', alias = false } = before.get(key) ?? {}
       const entry: UnknownPart = unknownParts.get(key) ?? {
         spelling,

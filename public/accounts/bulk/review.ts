@@ -172,6 +172,7 @@ function wireRows(): void {
   const drawNote = (at: HTMLElement, cell: string, words: Markup) => draw(at.querySelector(`.${cell} .note`)!, words)
 
   host.addEventListener('input', ({ target }) => {
+    // `at`: the element of the card's row.
     const { at, row } = rowAt(target)
     const box = target as HTMLInputElement
     if (box.matches('[data-no]')) {

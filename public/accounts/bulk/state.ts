@@ -5,6 +5,7 @@ import type { KnownAccount, OnFile, ReviewRow } from './cards.ts'
 import type { EquipmentReview } from './equipment/rows.ts'
 import type { UnknownPart } from './parts.ts'
 
+/** All that the import of cards knows. */
 export const bulk = {
   /** A row of the review for each card, and for each file that is skipped. */
   CARDS: [] as ReviewRow[],

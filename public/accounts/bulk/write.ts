@@ -38,7 +38,7 @@ interface ImportTally {
 
 async function importCard(row: ReviewedCard, tally: ImportTally): Promise<void> {
   findAccountAgain(row, onFile())
-  // `twin`: an account of the same name or number, which may be another store.
+  // `twin`: another account with the card's name or number, or null.
   const { name, twin } = row
   const newerCard = newerOf(row, bulk.CARDS)
   if (newerCard && !row.exists)
@@ -109,7 +109,8 @@ async function importCard(row: ReviewedCard, tally: ImportTally): Promise<void> 
 function drawBanner(tally: ImportTally, cards: ReviewedCard[]): void {
   const { processed, created, updated, failed, incomplete } = tally
   const skipped = bulk.CARDS.filter(row => !isImportable(row)).length
-  // How many accounts still lack their number or a price list. A card that has only become a request has no account yet, and isn't counted.
+  // Leaves out cards that have only become a request: they have no account yet that could lack anything.
+  // How many accounts still lack their number or a price list.
   const lacking = cards.filter(row => row.exists && lackingWords(row).length).length
   const title = failed
     ? 'Import finished with failures'

@@ -20,6 +20,7 @@ export interface Register {
   receipts: Receipt[]
 }
 
+/** All that the Equipment card knows. */
 export const equipment = {
   /** The id of the account whose machines these are. */
   EQUIP_FOR: '',

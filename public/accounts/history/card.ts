@@ -10,6 +10,7 @@ import { historyTable, type Call, type Doc, type Line } from './rows.ts'
 /** An imported history is long, so only the lines of so many calls are read at a time. */
 const VH_PAGE = 20
 
+/** All that the card with the past calls knows. */
 const history = {
   /** The account whose calls these are. */
   VH_FOR: '',

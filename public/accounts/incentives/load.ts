@@ -112,7 +112,7 @@ function setGridData([columns, rates, pot, documents, outside, asks]: Grid): voi
   spiff.COLUMNS = columns.data
   spiff.RATES = rates.data ?? []
   if (asks.data) spiff.TOKEN_REQ = new Map(asks.data.map(ask => [ask.colour, ask]))
-  // `owedMoney`: what is entered and not yet paid. `lastPaidByPerson`: when each person was last paid, by their ids.
+  // `owedMoney`: what is entered and not yet paid. `lastPaidByPerson`: the last week in which each person was paid, by their id.
   const { paid_spiff, paid_oem, owed: owedMoney, last_paid_on, people: lastPaidByPerson } = pot.data ?? {}
   spiff.POT_PAID = { spiff: paid_spiff ?? 0, oem: paid_oem ?? 0, owed: owedMoney ?? 0, last: last_paid_on ?? null }
   spiff.LAST_PAID = new Map(Object.entries((lastPaidByPerson ?? {}) as Record<string, string>))

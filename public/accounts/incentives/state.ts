@@ -77,6 +77,7 @@ export interface ReportPay extends Pot {
 }
 /** The answer that is chosen in the list of a question about a report. It counts once the button beside the list is pressed. */
 interface Answerable {
+  /** The value of the chosen option; missing until one is chosen. */
   choice?: string
 }
 /** A payee of a commission report who was not found among the account's people. `code`: the payee's number in the dealer's system. */

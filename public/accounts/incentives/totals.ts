@@ -22,8 +22,9 @@ interface CashAndTotal {
   total: number
 }
 interface PersonTotal extends CashAndTotal {
-  /** The person's count in each column, and what it pays. */
+  /** The person's count in each column. */
   counts: number[]
+  /** What each of these counts pays, in dollars. */
   amounts: number[]
 }
 /** All sums of one group's grid. */

@@ -40,6 +40,7 @@ export interface CardImport {
   spiff: Spiff | Unread
   /** The store's past calls, or why they can't be read. */
   visits: ReturnType<typeof parseVisits>
+  /** The year that the workbook is for, and the day of its newest call. */
   age: Age
   /** The card's values that were not taken. */
   notTaken: Kept[]

@@ -11,7 +11,9 @@ interface Field {
   kind: 'text' | 'number' | 'notes' | 'terms' | 'list'
   /** A remark beside the box. */
   hint?: string
+  /** Whether the box takes a whole line of the form. */
   wide?: boolean
+  /** The lowest and the highest number that the box takes. */
   min?: number
   max?: number
   /** With a step the box takes decimals, without one only whole numbers. */

@@ -102,6 +102,7 @@ export function fillLists(): void {
     price_list_id: { none: '— none —', rows: page.LISTS },
     account_type_id: { none: '— not said yet —', rows: page.ATYPES },
   }
+  // Both forms have the lists: the one for a new account, and the one in an account's record.
   for (const prefix of ['m_', 'f_'] as const) {
     for (const [column, { none: blankWords, rows }] of Object.entries(offered)) {
       const select = controlOf(prefix, column)

@@ -61,6 +61,7 @@ export async function sendTerms(account: Account, typed: string | null): Promise
   // A request may be on file already: from a colleague, or from an earlier press that got no answer.
   const { data: waitingRequest, error } = await openRequest(account)
   if (!error) TERM_PENDING = waitingRequest
+  // Whether to request the typed terms or to withdraw the request that waits; null for neither.
   const plan = planTerms(typed, inForce, !!waitingRequest)
   const send = {
     ask: () => requestTerms(account, typed!, waitingRequest),

@@ -44,6 +44,7 @@ export type Triplet = (number | null)[]
 /** The columns that hold the shares of a `Triplet`, in the same order. */
 export const INC_KEYS = ['advisor_incentive', 'tech_incentive', 'alt_incentive'] as const
 
+/** All that the Products / Pricing card knows: the shelf of the open account. */
 export const shelf = {
   /** The account that the shelf belongs to. */
   of: '',

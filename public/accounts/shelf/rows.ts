@@ -15,6 +15,7 @@ interface BoxOptions {
   value?: unknown
   placeholder?: string
   title?: string
+  /** The step of a box for figures: 1 if it takes whole numbers only. */
   step?: number
   /** The CSS class of the box. */
   cls?: string
@@ -23,7 +24,7 @@ interface BoxOptions {
   text?: boolean
 }
 
-/** The box for a figure or text of line `i`. `step` is 1 for boxes that take whole numbers only. */
+/** The box for a figure or text of line `i`. */
 function box(
   i: number,
   key: Key,

@@ -12,6 +12,7 @@ interface Question {
   options: (readonly [value: string, words: string])[]
 }
 
+/** The list of possible answers, with the button OK that takes the chosen one. */
 export function question({ id, label, rowMark, choice, options }: Question): Markup {
   const isUnanswered = !choice || !options.some(([value]) => value === choice)
   return html`<div class="row"><select id="${id}"${rowMark} aria-label="${label}" autocomplete="off">${options.map(

@@ -22,6 +22,7 @@ export interface ReportPayee extends Pot {
 
 /** A section of the report, and the group of the store's people that it is about. */
 export interface ReportSection {
+  /** What the report calls the section: ADV or TEC. */
   type: string
   group: CountedGroup
   payees: ReportPayee[]
