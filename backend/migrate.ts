@@ -55,10 +55,10 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
   await ensureRoles(pool)
   const {
     /** `platform`: whether the database has the list of the migrations that it has run. */
-    rows: [there],
+    rows: [firstRow],
   } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
   /** Whether the database was empty before. */
-  const fresh = !there.platform
+  const fresh = !firstRow.platform
   /** The migrations that the database has run. `by`: the version of Fieldhand that last changed the database. */
   const { rows } = fresh
     ? { rows: [] }

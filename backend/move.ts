@@ -89,13 +89,13 @@ async function move(): Promise<void> {
   if (!url) return stopWith('Name the Postgres server in DATABASE_URL.')
   if (!lockFolder(data)) stopWith(`Fieldhand is running on ${data}. Stop it first.`)
   const dataDir = join(data, 'db')
-  const [from, to] = [await openEngine({ dataDir, hadDatabase: true }), await openServer(url)]
-  await migrate(from.pool)
-  await migrate(to.pool)
-  const { rowCount } = await to.pool.query('select from distributors limit 1')
+  const [fromEngine, toEngine] = [await openEngine({ dataDir, hadDatabase: true }), await openServer(url)]
+  await migrate(fromEngine.pool)
+  await migrate(toEngine.pool)
+  const { rowCount } = await toEngine.pool.query('select from distributors limit 1')
   if (rowCount) stopWith('The database in DATABASE_URL already has a distributor. Name an empty one.')
-  await copyRows(from.pool, to.pool, percent => console.log(`${percent} % of the rows are there.`))
-  await Promise.all([from.close(), to.close()])
+  await copyRows(fromEngine.pool, toEngine.pool, percent => console.log(`${percent} % of the rows are there.`))
+  await Promise.all([fromEngine.close(), toEngine.close()])
   // The old data folder gets another name. Otherwise a start without DATABASE_URL would go on with the old data.
   renameSync(dataDir, movedFolderOf(dataDir))
   const { host, pathname } = new URL(url)

@@ -28,19 +28,19 @@ export function releasedIn(dir = migrationsDir): Map<string, { mark: string; sin
 
 /** What is wrong with the migrations, in sentences: all that would make existing databases differ from new ones. */
 export function faultsIn(dir = migrationsDir): string[] {
-  const released = releasedIn(dir)
+  const releasedMigrations = releasedIn(dir)
   /** The fingerprints that the migrations have now, by file name. */
   const marks = fingerprintsIn(dir)
-  const names = [...marks.keys()]
+  const fileNames = [...marks.keys()]
   /** The place of the last migration that was released; -1 if none was. */
-  const lastReleased = names.findLastIndex(name => released.has(name))
+  const lastReleased = fileNames.findLastIndex(name => releasedMigrations.has(name))
   return [
-    ...[...released]
+    ...[...releasedMigrations]
       .filter(([name, { mark }]) => marks.get(name) !== mark)
       .map(([name]) => `${name} was released: put it back as it was, and write what changes into a new file.`),
-    ...names
+    ...fileNames
       .slice(0, Math.max(lastReleased, 0))
-      .filter(name => !released.has(name))
+      .filter(name => !releasedMigrations.has(name))
       .map(name => `${name} comes before what was released: let \`npx supabase migration new\` name it.`),
   ]
 }

@@ -63,8 +63,8 @@ function* messagesIn(sent) {
 
 /** @param {Uint8Array} message */
 function run(message) {
-  const time = timeLimit()
-  Atomics.store(deadline, 0, time && process.hrtime.bigint() + time * 1_000_000n)
+  const allowedTime = timeLimit()
+  Atomics.store(deadline, 0, allowedTime && process.hrtime.bigint() + allowedTime * 1_000_000n)
   // The statement before may have ended by itself just as it was canceled. That must not cancel this one.
   setFlag(engineModule._QueryCancelPending, 0)
   /** @type {Uint8Array[]} */

@@ -126,6 +126,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (caller?.role !== 'authenticated' || !caller.sub) return refuse(403, 'bad_jwt', 'This takes a valid session.')
     /** The id of the session that the token belongs to; null if it names none. */
     const session = typeof caller.session_id === 'string' ? caller.session_id : null
+    /** The login. `open`: whether that session has not ended. */
     const {
       rows: [user],
     } = await pool.query<User & { open: boolean }>(
@@ -195,8 +196,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (!body) return refuse(400, 'bad_json', 'The request holds no JSON object.')
     const query = new URLSearchParams(call.query)
     const caller = callerOf(call.headers, keys)
-    const [, users, id] = /^\/admin\/(users)(?:\/([^/]+))?$/.exec(call.path) ?? []
-    if (users)
+    const [, usersPath, id] = /^\/admin\/(users)(?:\/([^/]+))?$/.exec(call.path) ?? []
+    if (usersPath)
       return caller?.role === 'service_role'
         ? administerLogins(pool, call.method, id, body)
         : refuse(403, 'not_admin', 'User not allowed')

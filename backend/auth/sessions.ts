@@ -10,7 +10,7 @@ const tokenLife = 3600
 
 /** The session as the client gets it, and keeps it on the device. `count`: how often it was renewed before. */
 function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
-  const now = Math.floor(Date.now() / 1000)
+  const nowInSeconds = Math.floor(Date.now() / 1000)
   return {
     access_token: signToken(
       {
@@ -19,8 +19,8 @@ function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
         aud: 'authenticated',
         email: user.email,
         session_id: id,
-        iat: now,
-        exp: now + tokenLife,
+        iat: nowInSeconds,
+        exp: nowInSeconds + tokenLife,
         app_metadata: user.raw_app_meta_data,
         user_metadata: user.raw_user_meta_data,
       },
@@ -28,7 +28,7 @@ function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
     ),
     token_type: 'bearer',
     expires_in: tokenLife,
-    expires_at: now + tokenLife,
+    expires_at: nowInSeconds + tokenLife,
     refresh_token: refreshToken(id, count, signing),
     user: userForClient(user),
   }
@@ -62,6 +62,7 @@ export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Pr
   const given = readRefreshToken(token, keys.signing)
   if (!given) return 'unknown'
   return transaction(pool, async client => {
+    /** The session's login. `count`: how often the session was renewed. */
     const {
       rows: [user],
     } = await client.query<User & { count: number }>(
@@ -72,17 +73,17 @@ export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Pr
       [given.session],
     )
     if (!user) return 'unknown'
-    const next = given.count + 1
+    const nextCount = given.count + 1
     if (user.count === given.count) {
       await client.query('update auth.sessions set refresh_token_counter = $2, renewed_at = now() where id = $1', [
         given.session,
-        next,
+        nextCount,
       ])
-    } else if (user.count !== next) {
+    } else if (user.count !== nextCount) {
       await client.query('delete from auth.sessions where id = $1', [given.session])
       return 'used'
     }
-    return sessionOf(user, given.session, next, keys)
+    return sessionOf(user, given.session, nextCount, keys)
   })
 }
 

@@ -59,8 +59,8 @@ export function refusal(error: Error): Answer | null {
   }
   if (!('severity' in error) || isOutage(error)) return null
   const { code, message, detail = null, hint = null } = error as DatabaseError
-  const [, found] = message.match(`${manyRows}(\\d+ rows)`) ?? []
-  if (found) return json(406, notOne(found))
+  const [, rowsFound] = message.match(`${manyRows}(\\d+ rows)`) ?? []
+  if (rowsFound) return json(406, notOne(rowsFound))
   // Out of time, or no lock in time: neither says anything about the request itself.
   if (code === '57014' || code === '55P03')
     return json(500, {

@@ -279,20 +279,20 @@ function readGroup(text: string): Condition[] {
   }
   const unreadable = () => badRequest(`The filters "${text}" can't be read.`)
 
-  function group(depth: number): Condition[] {
+  function nextGroup(depth: number): Condition[] {
     if (depth > maxDepth) badRequest('The filters are nested too deeply.')
     if (!match(/\([ \t]*/y)) unreadable()
     const all: Condition[] = []
-    do all.push(one(depth))
+    do all.push(nextCondition(depth))
     while (match(/,[ \t]*/y))
     if (!match(/\)/y)) unreadable()
     return all
   }
 
-  function one(depth: number): Condition {
+  function nextCondition(depth: number): Condition {
     /** The word that begins a group within this one; null if a filter comes next. */
     const joined = match(/(not\.)?(and|or)(?=\()/y)
-    if (joined) return { not: joined[1] !== undefined, join: joined[2]!, of: group(depth + 1) }
+    if (joined) return { not: joined[1] !== undefined, join: joined[2]!, of: nextGroup(depth + 1) }
     const [, column, not, operator] = match(/([^.,()]+)\.(not\.)?([a-z]+)\./y) ?? unreadable()
     const test = { column: column!, not: not !== undefined, operator: operator! }
     if (operator === 'in') {
@@ -304,6 +304,6 @@ function readGroup(text: string): Condition[] {
     return { ...test, value: quoted === undefined ? bare! : unescaped(quoted) }
   }
 
-  const all = group(0)
+  const all = nextGroup(0)
   return at < text.length ? unreadable() : all
 }

@@ -82,15 +82,16 @@ export const rnPaperCopy = {
     if (followed === undefined || followed?.refused) return
     /** The documents that the copy has, and their lines. */
     const { all: known = [], lines = [] } = ((await rnPaperCopy.of(call)) as Partial<KnownPaper> | undefined) ?? {}
-    const docs = followed?.docs ?? []
-    const all = docs.map(doc => {
+    const currentDocs = followed?.docs ?? []
+    const all = currentDocs.map(doc => {
       const { invoice_total = null, ...before } = known.find(({ id }) => id === doc.id) ?? {}
       return { ...before, ...doc, line_count: doc.lines, invoice_total: doc.changes?.length ? null : invoice_total }
     })
     /** Whether the copy has no line yet of the document that this line belongs to. */
     const isNew = ({ invoice_id }: PaperLine) => !lines.some(line => line.invoice_id === invoice_id)
     /** Whether the line's document still exists, with the same lines as before. */
-    const stays = ({ invoice_id }: PaperLine) => docs.some(({ id, changes }) => id === invoice_id && !changes?.length)
+    const stays = ({ invoice_id }: PaperLine) =>
+      currentDocs.some(({ id, changes }) => id === invoice_id && !changes?.length)
     await rnPaperCopy.keep(call, { all, lines: [...lines, ...landed.filter(isNew)].filter(stays) })
   },
   of: async (call: string): Promise<unknown> => (await rnReads.get(paperKey(call)))?.v.data,

@@ -240,25 +240,25 @@ function patchGetSession({ auth }: Client): void {
     return { data: { session: storedLogin() }, error: null } as Awaited<ReturnType<typeof realGetSession>>
   }
   auth.getSession = async () => {
-    const before = storedLogin()
-    if (!before) return realGetSession()
+    const loginBefore = storedLogin()
+    if (!loginBefore) return realGetSession()
     if (rnIsLoginStuck()) return answerStoredLogin()
     // The auth client would repeat its last failure for a minute, without asking again. `rnIsLoginStuck` already makes a pause, so that failure is
     // cleared here. There is no public way to do it; in brackets the compiler checks the name.
     auth['lastRefreshFailure'] = null
-    const asking = realGetSession()
-    const answer = await rnLoginOrNull(asking)
+    const askedSession = realGetSession()
+    const answer = await rnLoginOrNull(askedSession)
     // When another tab renews the login at the same moment, the library drops its own copy and would send requests without a login.
     if (
       answer &&
       !answer.data.session &&
-      (storedLogin()?.refresh_token ?? before.refresh_token) !== before.refresh_token
+      (storedLogin()?.refresh_token ?? loginBefore.refresh_token) !== loginBefore.refresh_token
     )
       return auth.getSession()
     if (answer && (answer.data.session || !isConnectionError(answer.error))) return answer
     rnTrustStoredLogin()
     if (!answer)
-      asking.then(
+      askedSession.then(
         ({ data }) => {
           if (data.session) rnExpectLogin()
         },

@@ -90,6 +90,7 @@ export function rnAsksItsTime(job: Job): job is HeldDocuments {
  * `isAlone`: paper whose call nobody is asked about gets the nearest time at which it can have been signed.
  */
 function redated<J extends Job>(job: J, isAlone = false): J {
+  /** When the work was done: the time that was noted then (`noted`), and the earliest and latest possible one (`from`, `to`). */
   const { noted, from, to } = whenHeld(job)
   /** When the work was done, by what is known now. */
   const then = isAlone ? Math.min(Math.max(noted, from), to) : from
@@ -134,6 +135,7 @@ function onlyDayOf(call: HeldVisit, held: Job[]): string | undefined {
 
 /** Moves a job, the call or its paper, to the call's right day. */
 function movedToDay(job: Job, call: HeldVisit, day: string): Job {
+  /** When the work was done: the time that was noted then (`noted`), and the earliest and latest possible one (`from`, `to`). */
   const { noted, from, to } = whenHeld(job)
   const right = { ...datedOn(job, call, day), at: Math.min(Math.max(noted, from), to) }
   return { ...right, made: clockWhenDated(right) }
@@ -141,6 +143,7 @@ function movedToDay(job: Job, call: HeldVisit, day: string): Job {
 
 /** Moves a job to the right day. `call`: the call that moves with it, if any. `time`: when the store signed. */
 export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day: string, time?: number): J {
+  /** When the work was done: the time that was noted then (`noted`), and the earliest and latest possible one (`from`, `to`). */
   const { noted, from, to } = whenHeld(job)
   /** When the store last signed, in milliseconds; NaN if it hasn't. */
   const signed = Date.parse(signedAt(job) ?? '')

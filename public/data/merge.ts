@@ -165,7 +165,8 @@ const isOvertaken = (sent: number, onFile: number, now: number) => sent < onFile
 
 /**
  * Applies a job to a state that somebody else has saved since its sheet was read. A job may be made of several saves: the held ones may be older than
- * that state, although the last one is newer. `now`: the time by the database's clock. `ahead`: how far this device's clock is ahead of that.
+ * that state, although the last one is newer. `at`: when that state was saved. `now`: the time by the database's clock. `ahead`: how far this
+ * device's clock is ahead of that.
  */
 export function mergedIntoNewer(
   job: VisitJob,
@@ -211,8 +212,8 @@ export interface Clash {
  * `merged`: the result of the merge.
  */
 export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: string | null): Clash[] {
-  const parts = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
-  return [...parts].flatMap(part_no =>
+  const partNumbers = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
+  return [...partNumbers].flatMap(part_no =>
     [...clashNames.keys()].flatMap((of): Clash[] => {
       /** The figure as these lines have it. */
       const figure = (rows: Fields[]) => (lineOfPart(rows, { part_no })?.[of] ?? null) as Clash['sent']

@@ -197,8 +197,8 @@ export const rnOutbox = {
    * day has come.
    */
   async correctDates(): Promise<Job[]> {
-    const held = await storedJobs()
-    if (withRightDates(held).every(job => held.includes(job))) return held
+    const heldJobs = await storedJobs()
+    if (withRightDates(heldJobs).every(job => heldJobs.includes(job))) return heldJobs
     await rnTx('outbox', 'readwrite', store => {
       const read: IDBRequest<Job[]> = store.getAll()
       read.onsuccess = () => {

@@ -36,7 +36,7 @@ export interface HeldDocument {
   /** The signature; null while there is none. */
   ink: {
     ink_id?: string
-    /** An image as a data URL. */
+    /** The drawn signature, as an image in a data URL. */
     signature?: string
     signed_on_paper?: boolean
     signed_at: string
@@ -75,6 +75,7 @@ export interface NoAnswer {
   offline: true
   /** The server answers, but the database had no time for the work, or met an error of its own. */
   busy?: boolean
+  /** Only outcomes with an answer have it. */
   ok?: undefined
 }
 /** The outcome of a send that was refused. */
@@ -85,6 +86,7 @@ export interface Refused {
   where?: string
   /** The HTTP status. It tells a lost login (401) from a refusal of the work. */
   status: number
+  /** Only `NoAnswer` has it. */
   offline?: undefined
 }
 /** `saved`: the call is on file all the same, without what was refused. */
@@ -108,6 +110,7 @@ export interface VisitSent {
   followed?: Followed | null
   /** What became of the paper that was raised together with the save. */
   raised?: Raised
+  /** Only `NoAnswer` has it. */
   offline?: undefined
 }
 /** The outcome of sending a call's paper. */
@@ -119,6 +122,7 @@ export interface DocumentsSent {
   followed?: Followed | null
   /** Money that pays the store's next invoice. */
   waiting?: Row<'rn_waiting_money'>[]
+  /** Only `NoAnswer` has it. */
   offline?: undefined
 }
 
@@ -242,10 +246,10 @@ async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise
     const { visit, newer, by = null } = answer
     /** The state on file that this save has met. */
     const met = { at: visit.updated_at, head: visit, rows: newer }
-    const now = answer.now ? Date.parse(answer.now) : rnTrueNow()
-    const result = mergedIntoNewer(job, met, now, Math.max(0, rnTrueNow() - now))
-    clashes.push(...clashesOf(job, met, result, by))
-    job = result
+    const serverNow = answer.now ? Date.parse(answer.now) : rnTrueNow()
+    const mergedJob = mergedIntoNewer(job, met, serverNow, Math.max(0, rnTrueNow() - serverNow))
+    clashes.push(...clashesOf(job, met, mergedJob, by))
+    job = mergedJob
     // The database keeps this list with the call. From it, the person who made the other save learns which figures both have changed.
     if (clashes.length) job.head.unread = asJson(clashes)
     // The answer may name another call: the one that this call was merged into.
@@ -329,7 +333,7 @@ export async function sendDocuments(
   client: Client,
   { visitId, docs = [], pay = null, seal }: DocumentsJob,
 ): Promise<DocumentsSent | NoAnswer | Refused> {
-  const sent = await outcomeOf<DocumentsSent>(async () => {
+  const outcome = await outcomeOf<DocumentsSent>(async () => {
     const p_docs = docs.map(doc => ({ ...doc, payment: doc.payment ?? nothingPaid(doc, pay) }))
     const answer = await answerOrStop(
       rnUnansweredPaper.send(
@@ -353,7 +357,7 @@ export async function sendDocuments(
     const firstStanding = landed.find(({ id }) => !followed?.gone.some(doc => doc.id === id))
     return { ok: true, firstId: firstStanding?.id ?? null, followed, waiting }
   })
-  return sent.ok === false ? { ...sent, error: (sent.where ?? '') + sent.error, where: undefined } : sent
+  return outcome.ok === false ? { ...outcome, error: (outcome.where ?? '') + outcome.error, where: undefined } : outcome
 }
 
 /** What the database answers when a call's paper was sent. */

@@ -44,6 +44,7 @@ export interface ShortLine {
 
 /** Whether the van has the goods of a document. */
 export interface VanCheck {
+  /** The lines for which the van has too little. */
   short: ShortLine[]
   /** How much the van may lack of each line. */
   allowed: number
@@ -103,7 +104,7 @@ export interface Signature {
   ink?: {
     /** The id of the signature. By it the database knows a signature that is sent again because its answer was lost. */
     ink_id?: string
-    /** An image as a data URL. */
+    /** The drawn signature, as an image in a data URL. */
     signature?: string | null
     signed_on_paper?: boolean
     signed_at: string
@@ -143,6 +144,7 @@ export interface Signed extends Partial<VanCheck> {
   recorded?: number | null
   /** Empty when the signer was added to the store's people, otherwise why not; null when nobody was to be added. */
   signer?: string | null
+  /** The first document as it is on file now, with all that its screen shows. */
   paper?: PaperView | null
 }
 

@@ -25,18 +25,18 @@ export async function readPart<Part>(
   user: string,
 ): Promise<{ data: Part | null; error: { message: string } | null; hasHistory: boolean }> {
   const key = `${part}|${user}`
-  const ask = () => Promise.resolve(client.rpc('rn_history_bundle', { p_part: part }, { get: true }))
+  const askForPart = () => Promise.resolve(client.rpc('rn_history_bundle', { p_part: part }, { get: true }))
   const askingVersion = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
   const copy = await readCopy<Copy>(key)
   // If the device has no copy, the download begins at once: there is nothing whose version could be compared first.
-  const begun = copy ? null : ask()
+  const begun = copy ? null : askForPart()
   const { data, error: versionError } = await askingVersion
   const version = versionError ? null : data
   const hasHistory = !!version
-  const current = copy && version && copy.ver === version ? parsed<Part>(copy) : null
-  if (current) return { data: current, error: null, hasHistory }
+  const currentPart = copy && version && copy.ver === version ? parsed<Part>(copy) : null
+  if (currentPart) return { data: currentPart, error: null, hasHistory }
 
-  const answer = await (begun ?? ask())
+  const answer = await (begun ?? askForPart())
   const whole = answer.data as Part | null
   if (whole && !answer.error) {
     // Writing the device's copy takes longer than drawing the page, so it waits until the page is drawn. If the history has changed since its version

@@ -165,8 +165,8 @@ export const comparedTo = (dealer: string, year: number, upto: number, metric: M
   metric === 'purchases' ? upto : Math.min(upto, reportedTo(dealer, year))
 
 /**
- * What is chosen, summed over the first `upto` months of the year before `year`. For sales, a dealer counts only up to the last month that it has
- * reported in `year`.
+ * What is chosen, summed over the first `upto` months of the year before `year`. For sales, a dealer counts only up to the last month that it
+ * has reported in `year`.
  */
 export function sameMonths(year: number, upto: number): number {
   if (chosen.metric === 'purchases') return sumTo(monthsOf(year - 1, inScope), upto)

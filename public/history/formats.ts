@@ -5,10 +5,10 @@ import { html, type Markup } from '../theme/index.ts'
 
 export const MON = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
-const whole = (n: unknown): string => withCommas(Math.round(Math.abs(Number(n) || 0)))
+const wholeNumber = (n: unknown): string => withCommas(Math.round(Math.abs(Number(n) || 0)))
 
 /** Whole dollars: -$1,234. */
-export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${whole(n)}`
+export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${wholeNumber(n)}`
 
 /** The sum of the same months of the year before; a dash if no months can be compared. */
 export const usdBefore = (n: number, isCompared: unknown): string => (isCompared ? usd(n) : '—')

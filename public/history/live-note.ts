@@ -7,6 +7,7 @@ import { page } from './state.ts'
 
 /** Says which figures are from the old runsheets, and which from this system's own documents. */
 function sourceWords(): Markup {
+  /** How many documents of this system count, why they could not be read, and whether they ever were. */
   const { documents, error, isRead } = page.LIVE
   if (error && !isRead)
     return html`<span class="gold"

@@ -37,8 +37,8 @@ export function mergeLive(stores: LiveStore[]): void {
   const segments = segmentsOf(page.DEALERS.values())
 
   function dealerOf([territory_id, account_id, account_name, , segment]: LiveStore): Dealer {
-    const matched = byAccount.get(account_id)
-    if (matched) return matched
+    const matchedDealer = byAccount.get(account_id)
+    if (matchedDealer) return matchedDealer
     const terr = codes.get(territory_id) ?? page.TERRS.find(({ id }) => id === territory_id)?.name ?? ''
     const name = account_name || '(account)'
     // If the old runsheets have another store with the same name, this dealer's key has the account's id in place of the name.

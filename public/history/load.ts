@@ -163,13 +163,13 @@ export async function loadHistory(
   user: string,
   withSales: boolean,
 ): Promise<{ error: string | null; hasHistory: boolean }> {
-  const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
+  const territoriesQuery = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
   const readingSales = withSales ? readSales(user) : null
   // `REACHES` and `EVERYWHERE`: which dealers' documents this login reads, and whether the history covers every territory.
   const [{ data, error, hasHistory }, live, { data: TERRS }, REACHES, EVERYWHERE] = await Promise.all([
     readPart<Buyer[]>('vm', user),
     readLive(false),
-    territories.order('name'),
+    territoriesQuery.order('name'),
     readReach(page.ME!.role),
     readsEverywhere(page.ME!.role),
   ])

@@ -7,7 +7,7 @@ export interface Report {
   /** How many months from January on are compared with those of the year before. */
   upto: number
   /** What the chosen figure is called. */
-  label: 'Purchases' | 'Revenue'
+  figureName: 'Purchases' | 'Revenue'
   /** The chosen figure of all that the report covers, month by month: in `year` (`cur`), and in the two years before it. */
   cur: number[]
   prev: number[]
@@ -28,6 +28,6 @@ export function reportOf(): Report {
   const { isUnread = false, isUnreadBefore = false } = addUp(
     rows.filter(row => !chosen.dealer || row.data.dealer === chosen.dealer),
   )
-  const label = metric === 'purchases' ? 'Purchases' : 'Revenue'
-  return { year, upto, label, cur, prev, prev2, rows, isUnread, isUnreadBefore }
+  const figureName = metric === 'purchases' ? 'Purchases' : 'Revenue'
+  return { year, upto, figureName, cur, prev, prev2, rows, isUnread, isUnreadBefore }
 }

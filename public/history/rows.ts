@@ -103,12 +103,12 @@ export const salesRows = (
   dealers: ReadonlyMap<string, Pick<Dealer, 'terr' | 'name'>> = new Map(),
 ): SalesRow[] =>
   sellers.flatMap(([code, , nameOnSheets, , products]) => {
-    const dealer = dealerKey(code, nameOnSheets)
-    const { terr: territory_code, name: dealer_name } = dealers.get(dealer) ?? { terr: code, name: nameOnSheets }
+    const key = dealerKey(code, nameOnSheets)
+    const { terr: territory_code, name: dealer_name } = dealers.get(key) ?? { terr: code, name: nameOnSheets }
     return products.map(([year, product_code, product_name, monthly, total, price, units, unit_cost]): SalesRow => {
       const months = (monthly ?? []).map(figure)
       return {
-        dealer,
+        dealer: key,
         territory_code,
         dealer_name,
         year,

@@ -70,7 +70,7 @@ export async function isOthersTerritory(
   { id, role, territory_id }: Partial<Profile>,
 ): Promise<boolean> {
   if (rnIsAdmin(role) || territory === territory_id) return false
-  const [seesAll, covered] = await Promise.all([
+  const [seesAllAnswer, coverAnswer] = await Promise.all([
     client.rpc('rn_can', { cap: 'see_all_territories' }, { get: true }),
     client
       .from('role_assignments')
@@ -79,7 +79,9 @@ export async function isOthersTerritory(
       .lte('starts_on', rnToday()),
   ])
   return (
-    seesAll.data === false && !covered.error && !covered.data.some(({ ends_on }) => !ends_on || ends_on >= rnToday())
+    seesAllAnswer.data === false &&
+    !coverAnswer.error &&
+    !coverAnswer.data.some(({ ends_on }) => !ends_on || ends_on >= rnToday())
   )
 }
 

@@ -39,13 +39,13 @@ export function enterPresses(box: string, button: string): void {
 /** Calls `act` when a date was chosen. While somebody types a date, each key makes it another date, so `act` waits for a pause. */
 export function onDateChosen(id: string, act: () => unknown): void {
   let isTyping = false
-  let pause: number | undefined
+  let pauseTimer: number | undefined
   boxOf(id).addEventListener('keydown', () => {
     isTyping = true
   })
   boxOf(id).addEventListener('change', () => {
-    clearTimeout(pause)
-    pause = window.setTimeout(
+    clearTimeout(pauseTimer)
+    pauseTimer = window.setTimeout(
       () => {
         isTyping = false
         act()

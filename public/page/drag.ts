@@ -51,25 +51,25 @@ function scroll(host: Element, at: Point, trail: Point, ms: number): boolean {
 export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }: DragOptions): void {
   // All that may scroll during the drag.
   const hosts = [...scrollers, document.scrollingElement!]
-  let at = { x: start.clientX, y: start.clientY }
+  let pointer = { x: start.clientX, y: start.clientY }
   // A point that follows the pointer at a distance, and so tells which way the pointer moves.
-  let trail = at
+  let trail = pointer
   let hasMoved = false
   let lastFrame = performance.now()
-  let frame = requestAnimationFrame(step)
+  let frameRequest = requestAnimationFrame(step)
   const endOfDrag = new AbortController()
 
   function step(now: number): void {
     const ms = Math.min(50, now - lastFrame)
     lastFrame = now
-    if (hosts.some(host => scroll(host, at, trail, ms)) || hasMoved) onMove(at)
+    if (hosts.some(host => scroll(host, pointer, trail, ms)) || hasMoved) onMove(pointer)
     hasMoved = false
-    frame = requestAnimationFrame(step)
+    frameRequest = requestAnimationFrame(step)
   }
   function finish(isDropped: boolean): void {
     endOfDrag.abort()
-    cancelAnimationFrame(frame)
-    if (isDropped) onMove(at)
+    cancelAnimationFrame(frameRequest)
+    if (isDropped) onMove(pointer)
     onEnd(isDropped)
   }
   const listen = (type: 'pointermove' | 'pointerup' | 'pointercancel', hear: () => void) =>
@@ -77,7 +77,7 @@ export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }
       type,
       event => {
         if (event.pointerId !== start.pointerId) return
-        if (type !== 'pointercancel') at = { x: event.clientX, y: event.clientY }
+        if (type !== 'pointercancel') pointer = { x: event.clientX, y: event.clientY }
         hear()
       },
       { signal: endOfDrag.signal },
@@ -89,7 +89,7 @@ export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }
     // Browsers refuse to capture a pointer that is up already.
   }
   listen('pointermove', () => {
-    trail = { x: trailing(trail.x, at.x), y: trailing(trail.y, at.y) }
+    trail = { x: trailing(trail.x, pointer.x), y: trailing(trail.y, pointer.y) }
     hasMoved = true
   })
   listen('pointerup', () => finish(true))

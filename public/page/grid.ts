@@ -58,8 +58,8 @@ export function wireGridKeys(
 
   function goDown(box: HTMLInputElement, place: number, step: 1 | -1): void {
     const row = box.closest('tr')!
-    const next = boxBelow(row, place, step) ?? (step > 0 ? atEnd?.() : null)
-    if (next) return goTo(next)
+    const nextBox = boxBelow(row, place, step) ?? (step > 0 ? atEnd?.() : null)
+    if (nextBox) return goTo(nextBox)
     const boxInColumn = isOneTable && boxesOf(row)[place]
     if (boxInColumn && boxInColumn !== box) return goTo(boxInColumn)
     // Above the first row there is nothing, and the box stays in use.

@@ -38,21 +38,21 @@ type Message = [words: string, tone: Tone]
 
 /** Asks whether the money that was taken on these void documents was kept. Answers a message that says what becomes of it. */
 export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Message> {
-  const sum = money(totOf(waiting, 'amount'))
+  const sumText = money(totOf(waiting, 'amount'))
   // The numbers of the void documents.
   const papers = [...new Set(waiting.map(({ document_no }) => document_no!))]
   const wasNotKept = await rnConfirm(
-    `Was the ${sum} kept?\n\nTaken on ${withAnd(papers)}, now void: ${waiting.map(paymentWords).join(', ')}.\n\n` +
+    `Was the ${sumText} kept?\n\nTaken on ${withAnd(papers)}, now void: ${waiting.map(paymentWords).join(', ')}.\n\n` +
       "If you still have it, it counts for this store's next invoice. If you gave it back, or never got it, it comes off the check-in.",
     { ok: 'Not kept', cancel: 'Kept', danger: true },
   )
-  if (!wasNotKept) return [`${sum} counts for this store's next invoice.`, 'ok']
+  if (!wasNotKept) return [`${sumText} counts for this store's next invoice.`, 'ok']
   const { data, error } = await client.rpc('rn_money_back', { p_ids: waiting.map(({ id }) => id) })
   // Read again for the device's copy, which would otherwise still count this money when there is no signal.
   await rnWaitingMoney(client, waiting[0]!.account_id)
-  if (error) return [`${sum} may still be on the check-in, where you can say it again: ${error.message}`, 'busy']
+  if (error) return [`${sumText} may still be on the check-in, where you can say it again: ${error.message}`, 'busy']
   // The answer is 0 when somebody has said so before, or when the money has paid an invoice meanwhile.
-  return [Number(data) ? `${money(data)} is off the check-in.` : `${sum} was already settled.`, 'ok']
+  return [Number(data) ? `${money(data)} is off the check-in.` : `${sumText} was already settled.`, 'ok']
 }
 
 /**

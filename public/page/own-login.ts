@@ -16,7 +16,7 @@ export async function changePassword(password: string): Promise<string | null> {
 }
 
 function openOwnLogin(): void {
-  const { box, part, say, whileSaving, close } = openDialog('mOwnLogin', {
+  const { panel, part, say, whileSaving, close } = openDialog('mOwnLogin', {
     title: 'Your login',
     content: html`<p>Signed in as <b>${$('who').querySelector('b')?.textContent}</b>. A new password takes effect at once, on every device, the
         next time it is asked for; nothing is emailed.</p>
@@ -26,20 +26,20 @@ function openOwnLogin(): void {
       <button type="button" name="change" class="btn go">Change password</button>`,
     result: null,
   })
-  rnEyes(box)
-  const [first, again] = [part('first'), part('again')]
+  rnEyes(panel)
+  const [firstBox, againBox] = [part('first'), part('again')]
   const change = async () => {
-    const problem = passwordProblem(first.value, again.value)
+    const problem = passwordProblem(firstBox.value, againBox.value)
     say(problem ?? '')
     if (problem) return
-    const refused = await whileSaving(() => changePassword(first.value))
-    first.value = again.value = ''
+    const refused = await whileSaving(() => changePassword(firstBox.value))
+    firstBox.value = againBox.value = ''
     if (refused) return say(refused)
     close()
     void rnSay('Password changed', 'Use the new one the next time you sign in.')
   }
   part('change').addEventListener('click', () => void change())
-  again.addEventListener('keydown', ({ key }) => key === 'Enter' && void change())
+  againBox.addEventListener('keydown', ({ key }) => key === 'Enter' && void change())
 }
 
 export const wireOwnLogin = (): void => $('who').addEventListener('click', openOwnLogin)

@@ -21,12 +21,12 @@ export const mayFill = (form: string, ...readings: ReadResult[]): boolean =>
  * `whyClosed`: why this person may never change them.
  */
 export function unlockForm(form: string, whyClosed: string | false, ...readings: ReadResult[]): void {
-  const fields = fieldsOf(form)
-  if (!fields.disabled) return
+  const fieldset = fieldsOf(form)
+  if (!fieldset.disabled) return
   const refused = readings.find(({ error }) => error && error.message !== NO_SIGNAL)?.error
   if (readings.every(isLive)) waiting.delete(form)
   else waiting.add(form)
-  fields.disabled = boxOf(`${form}Save`).disabled = waiting.has(form) || !!whyClosed
+  fieldset.disabled = boxOf(`${form}Save`).disabled = waiting.has(form) || !!whyClosed
   const waitingWords = 'No connection — these can be changed when you are back in signal.'
   if (whyClosed) tell(`${form}Msg`, whyClosed, 'busy')
   else if (refused) tell(`${form}Msg`, `Could not read the settings: ${refused.message}`)

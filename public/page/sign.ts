@@ -39,14 +39,16 @@ interface PricedPaper {
  * meant as a gift: those need no question. `way`: how a price can still be added. `where`: where it is missing.
  */
 export async function maySignUnpriced(papers: PricedPaper[], way = '', where = ''): Promise<boolean> {
-  const billed = papers.filter(
+  const partsInvoices = papers.filter(
     ({ kind, product_kind }) => kind === 'product' && (product_kind ?? 'product') === 'product',
   )
-  const unpriced = billed.flatMap(({ lines }) => lines.filter(({ qty, unit_price }) => qty > 0 && !unit_price))
-  if (!unpriced.length) return true
-  const [has, it] = unpriced.length === 1 ? ['has', 'it'] : ['have', 'them']
+  const unpricedLines = partsInvoices.flatMap(({ lines }) =>
+    lines.filter(({ qty, unit_price }) => qty > 0 && !unit_price),
+  )
+  if (!unpricedLines.length) return true
+  const [has, it] = unpricedLines.length === 1 ? ['has', 'it'] : ['have', 'them']
   return rnConfirm(
-    `${unpriced.map(({ part_no }) => part_no).join(', ')} ${has} no price${where}.\n\nSigned like this, the store gets ${it} for nothing.${way}`,
+    `${unpricedLines.map(({ part_no }) => part_no).join(', ')} ${has} no price${where}.\n\nSigned like this, the store gets ${it} for nothing.${way}`,
     {
       ok: 'Sign without a price',
       cancel: 'Back',

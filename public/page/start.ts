@@ -99,7 +99,7 @@ export function startPage({ name, page, open, isBarred }: PageStart): () => Prom
 
 /** Reloads a page that has become outdated, unless it holds unsaved work. */
 function reloadWhenOutdated(): void {
-  const day = rnToday()
+  const dayOpened = rnToday()
   const reloadIfIdle = () => {
     if (!hasUnsavedWork() && !document.querySelector('dialog[open]')) location.reload()
   }
@@ -110,7 +110,7 @@ function reloadWhenOutdated(): void {
   })
   // A tablet may sleep with the page open and wake on another day. The page is outdated then.
   document.addEventListener('visibilitychange', () => {
-    if (!document.hidden && rnToday() !== day) reloadIfIdle()
+    if (!document.hidden && rnToday() !== dayOpened) reloadIfIdle()
   })
 }
 

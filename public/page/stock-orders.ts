@@ -11,7 +11,7 @@ export type StockOrder = Awaited<ReturnType<typeof readStockOrders>>['orders'][n
  * orders. With an error, these numbers may be too low.
  */
 export async function readStockOrders() {
-  const [docs, lines, specials] = await Promise.all([
+  const [docsAnswer, linesAnswer, specialsAnswer] = await Promise.all([
     client
       .from('rn_stock_docs')
       .select('id, created_at, created_by, location_id, notes')
@@ -35,14 +35,14 @@ export async function readStockOrders() {
         .eq('rn_stock_docs.status', 'draft'),
     ),
   ])
-  const orders = (docs.data ?? []).map(doc => {
-    const asked = lines.data.filter(({ stock_doc_id }) => stock_doc_id === doc.id)
+  const orders = (docsAnswer.data ?? []).map(doc => {
+    const asked = linesAnswer.data.filter(({ stock_doc_id }) => stock_doc_id === doc.id)
     return {
       ...doc,
       lines: asked.length,
       units: toThousandth(asked.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0)),
-      specials: specials.data.filter(({ stock_order_id }) => stock_order_id === doc.id).length,
+      specials: specialsAnswer.data.filter(({ stock_order_id }) => stock_order_id === doc.id).length,
     }
   })
-  return { orders, error: docs.error ?? lines.error ?? specials.error }
+  return { orders, error: docsAnswer.error ?? linesAnswer.error ?? specialsAnswer.error }
 }

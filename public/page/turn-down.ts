@@ -34,9 +34,9 @@ export async function turnDown(
     '',
   )
   if (reason === null) return null
-  const table = () => client.from('rn_special_order_turndowns')
+  const turndownsTable = () => client.from('rn_special_order_turndowns')
   const request = (orders: string[]) =>
-    table()
+    turndownsTable()
       .insert(
         orders.map(special_order_id => ({
           special_order_id,
@@ -50,7 +50,7 @@ export async function turnDown(
   let answer = await request(ids)
   // An order that is turned down already, by a lost first try or on another device, makes the request fail: then only the others are requested.
   if (answer.error && answer.status) {
-    const existing = await table()
+    const existing = await turndownsTable()
       .select('special_order_id, status, requested_at')
       .in('special_order_id', ids)
       .in('status', ['requested', 'approved'])

@@ -60,16 +60,16 @@ async function repaint(): Promise<void> {
   looksAgain = true
   if (isLooking) return
   isLooking = true
-  let held: OutboxSummary | undefined
+  let heldSummary: OutboxSummary | undefined
   do {
     looksAgain = false
-    held = await window.rnOutbox?.summary()
+    heldSummary = await window.rnOutbox?.summary()
   } while (looksAgain)
   isLooking = false
   if (resultCount !== resultCountBefore) return
-  paint(held?.held ? heldRemark(held, !!offline) : (offline ?? (serverStale ? staleRemark : null)))
+  paint(heldSummary?.held ? heldRemark(heldSummary, !!offline) : (offline ?? (serverStale ? staleRemark : null)))
   // Repainted each minute: the work grows older, and the browser may delete it without telling anybody.
-  if (held?.held) repaintAfter(60_000)
+  if (heldSummary?.held) repaintAfter(60_000)
 }
 
 /** Repaints after a while, unless something newer was said by then. */

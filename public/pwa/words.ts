@@ -22,7 +22,7 @@ export function heldRemark(
   { held, oldest, now, failed, asks, docs, unsigned, open }: OutboxSummary,
   isOffline: boolean,
 ): Remark {
-  const what = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
+  const heldWords = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
   /** What happens next with the held work, or what somebody has to do. */
   const next = failed
     ? `${failed} would not send — open Visits to look.`
@@ -35,7 +35,7 @@ export function heldRemark(
           : 'It sends by itself when the signal returns.'
   return {
     tone: failed ? 'bad' : 'warn',
-    text: `${what} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${next}`,
+    text: `${heldWords} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${next}`,
   }
 }
 

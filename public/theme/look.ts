@@ -88,8 +88,8 @@ const isLight = (hex: string) => rnRelLum(rnHexToRgb(hex)) > 0.5
 /** The CSS variables that a look sets, with their values. Any other variable keeps its value from the stylesheet. */
 export function rnLookOf(theme: Theme | null | undefined): Record<string, string> {
   const { preset, ...colours } = theme ?? {}
-  const chosen = preset && Object.hasOwn(RN_PRESETS, preset) ? preset : RN_DEFAULT_PRESET
-  const vars: Record<string, string> = { ...RN_PRESETS[chosen]!.vars }
+  const chosenPreset = preset && Object.hasOwn(RN_PRESETS, preset) ? preset : RN_DEFAULT_PRESET
+  const vars: Record<string, string> = { ...RN_PRESETS[chosenPreset]!.vars }
   for (const [pick, variable] of Object.entries(themeVariables)) {
     const colour = colours[pick as keyof typeof themeVariables]
     if (colour) vars[variable] = colour
@@ -167,15 +167,15 @@ export function rnThemeCode(theme: Theme = rnReadTheme()): string {
 export function rnThemeFromCode(code: string | null | undefined): Theme | null {
   const text = (code ?? '').trim()
   if (!text.startsWith(codePrefix)) return null
-  let sent: unknown
+  let decoded: unknown
   try {
     const bytes = Uint8Array.from(atob(text.slice(codePrefix.length)), sign => sign.charCodeAt(0))
-    sent = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
+    decoded = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
   } catch {
     return null
   }
-  if (typeof sent !== 'object' || sent === null || Array.isArray(sent)) return null
-  const fields = sent as Record<string, unknown>
+  if (typeof decoded !== 'object' || decoded === null || Array.isArray(decoded)) return null
+  const fields = decoded as Record<string, unknown>
   const theme: Theme = {}
   if (typeof fields.preset === 'string' && Object.hasOwn(RN_PRESETS, fields.preset)) theme.preset = fields.preset
   for (const pick of Object.keys(themeVariables) as (keyof typeof themeVariables)[]) {

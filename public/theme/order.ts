@@ -11,10 +11,10 @@ const suffixes: Record<string, number> = { k: 1e3, m: 1e6 }
 export function cellValue(written: string): SortValue {
   const text = written.trim()
   if (/^[-–—]*$/.test(text)) return empty
-  const date = /^(\d{1,2})\/(\d{1,2})(?:\/(\d{2,4}))?(?!\d)/.exec(text)
-  if (date) {
-    const [month, day, year = 0] = date.slice(1).filter(Boolean).map(Number) as [number, number, number?]
-    return { kind: 'number', number: (date[3]?.length === 2 ? 2000 + year : year) * 10_000 + month * 100 + day }
+  const dateMatch = /^(\d{1,2})\/(\d{1,2})(?:\/(\d{2,4}))?(?!\d)/.exec(text)
+  if (dateMatch) {
+    const [month, day, year = 0] = dateMatch.slice(1).filter(Boolean).map(Number) as [number, number, number?]
+    return { kind: 'number', number: (dateMatch[3]?.length === 2 ? 2000 + year : year) * 10_000 + month * 100 + day }
   }
   const bare = text
     .replace(/[$,%×\s]/g, '')

@@ -1,7 +1,7 @@
 // Splits a question into heading and text, and labels its buttons: the first word of the heading is the act.
 
 export interface QuestionOptions {
-  /** The label of OK. */
+  /** The labels of the two buttons. */
   ok?: string
   cancel?: string
   /** OK removes something. */

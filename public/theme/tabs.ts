@@ -1,7 +1,7 @@
 // The header's tabs and who is signed in, handed from page to page: a new page shows them from its first frame.
 import { parsed, tab } from './storage.ts'
 
-/** The header's markup as the page before had it. */
+/** The header's markup as the page before had it: its tabs (`nav`), and who is signed in (`who`). */
 interface CarriedHeader {
   nav: string
   who: string

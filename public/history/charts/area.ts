@@ -33,7 +33,7 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
     months.map((value, i) => `${x(from + i)},${y(value)}`).join(' ')
   const dot = (value: number, i: number, r: number, colour: string, more?: Markup | false) =>
     html`<circle class="dot" cx="${x(i)}" cy="${y(value)}" r="${r}" stroke="${colour}"${more}/>`
-  const dashed = html` stroke-dasharray="2 2" opacity=".7"`
+  const dashedAttrs = html` stroke-dasharray="2 2" opacity=".7"`
   const gradientId = `ag${++chartCount}`
 
   /** The dashed line for the year before. */
@@ -50,11 +50,11 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
       </linearGradient>
       <polygon points="${x(0)},${base} ${points(cur.slice(0, fairN))} ${x(fairN - 1)},${base}" fill="url(#${gradientId})" />
       <polyline points="${points(cur.slice(0, fairN))}" fill="none" stroke="${accent}" stroke-width="2.5" stroke-linejoin="round" />`
-  const from = Math.max(0, fairN - 1)
+  const partialFrom = Math.max(0, fairN - 1)
   /** The months that can't be compared with the year before yet. */
   const partial =
     curN > fairN &&
-    html`<polyline points="${points(cur.slice(from, curN), from)}" fill="none" stroke="${accent}" stroke-width="2" stroke-dasharray="3 4" opacity=".7" />`
+    html`<polyline points="${points(cur.slice(partialFrom, curN), partialFrom)}" fill="none" stroke="${accent}" stroke-width="2" stroke-dasharray="3 4" opacity=".7" />`
 
   const tipWords = (i: number): Markup => {
     const [now, before] = [cur[i] ?? 0, prev[i] ?? 0]
@@ -71,7 +71,7 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
     ${gridLines(left, width - right, axisEnd, y)}
     ${MON.map((name, i) => html`<text x="${x(i)}" y="${height - 8}" text-anchor="middle">${width < 430 ? name[0] : name}</text>`)}
     ${lastYear}${thisYear}${partial}
-    ${cur.slice(0, curN).map((value, i) => dot(value, i, 4.5, accent, i >= fairN && dashed))}
+    ${cur.slice(0, curN).map((value, i) => dot(value, i, 4.5, accent, i >= fairN && dashedAttrs))}
     ${MON.map(
       (_, i) =>
         (i < curN || !!prev[i]) &&

@@ -22,14 +22,15 @@ export function quartersRing(months: readonly number[], year: number, isIncomple
 
 /** The card with the ring. For a year with both figures, it compares what the dealer sold with what it bought. */
 export function dealerMixCard(report: Report): Markup {
-  const { year, upto, label, isUnread } = report
+  const { year, upto, figureName, isUnread } = report
   const dealer = chosen.dealer!
   const sold = soFar(dMonths(dealer, year, 'revenue'), upto)
   const bought = soFar(dMonths(dealer, year, 'purchases'), upto)
   if (isUnread || !(sold > 0 && bought > 0)) {
     const ring = quartersRing(dMonths(dealer, year), year, isUnknown(report) || !upto)
-    return card('hShare', `${label} by quarter`, `${year}.`, ring)
+    return card('hShare', `${figureName} by quarter`, `${year}.`, ring)
   }
+  /** The dealer in the text of the card, as its subject and as its object. */
   const [who, whom] = isStorePage() ? ['you', 'you'] : ['the account', 'it']
   const slices = [
     { label: 'Kept after purchases', value: Math.max(0, sold - bought), colour: '#34d399' },

@@ -12,6 +12,7 @@ export interface Slice {
   colour: string
   /** Where a press on the slice leads. */
   to?: Target | null
+  /** The tooltip, if it says more than the slice's amount and share. */
   tip?: Markup
   /** What the list says of the slice, instead of its amount and share. */
   text?: string

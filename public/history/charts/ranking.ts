@@ -12,6 +12,7 @@ interface Bar {
   text: string
   /** Where a press on the bar leads. */
   to?: Target | null
+  /** The bar's tooltip. */
   tip?: Markup
 }
 

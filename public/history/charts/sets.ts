@@ -31,15 +31,15 @@ export function slicesOf(
   maxNamed: number,
   others: string,
 ): Slice[] {
-  const rest = rows.slice(maxNamed)
+  const otherRows = rows.slice(maxNamed)
   const slices = rows.slice(0, maxNamed).map(({ name, label, ytd, data }, i): Slice => ({
     label: label ?? name,
     value: ytd,
     colour: rankColour(i),
     to: data,
   }))
-  return rest.length
-    ? [...slices, { label: `${rest.length} ${others}`, value: totalYtd(rest), colour: othersColour }]
+  return otherRows.length
+    ? [...slices, { label: `${otherRows.length} ${others}`, value: totalYtd(otherRows), colour: othersColour }]
     : slices
 }
 
@@ -56,7 +56,7 @@ export function shareCard(title: Markup | string, sub: string, rows: Ranked[], w
 }
 
 /** The ring chart of how many dealers grow, decline, are new, or have nothing yet this year. */
-export function moversCard({ rows, label, year }: Report): Markup {
+export function moversCard({ rows, figureName, year }: Report): Markup {
   // On a group, pressing a slice doesn't narrow the lists of dealers, because somebody has chosen the group's members by hand.
   const canNarrow = !chosen.group
   /** How many dealers grow, how many decline, and so on. */
@@ -73,7 +73,7 @@ export function moversCard({ rows, label, year }: Report): Markup {
     const onPress = canNarrow ? { to: { dir }, isOn: chosen.direction === dir } : {}
     return { label: words, value, colour, text, tip: html`<b>${words}</b><br>${text} of ${allText}`, ...onPress }
   })
-  const sub = `${capital(segPlural())} by ${label.toLowerCase()}, ${year} against the same months of ${year - 1}.${canNarrow ? ' Tap one to list only those below.' : ''}`
+  const sub = `${capital(segPlural())} by ${figureName.toLowerCase()}, ${year} against the same months of ${year - 1}.${canNarrow ? ' Tap one to list only those below.' : ''}`
   return card(
     'hMovers',
     'Growers and decliners',
@@ -84,7 +84,7 @@ export function moversCard({ rows, label, year }: Report): Markup {
 
 /** The fifteen largest dealers as bars. */
 export function leadCard(report: Report): Markup {
-  const { rows, label, year, upto } = report
+  const { rows, figureName, year, upto } = report
   const largestRows = byYtd(rows.filter(row => row.ytd > 0 && dirPass(row))).slice(0, 15)
   const bars = largestRows.map(row => {
     const where = row.terr && !chosen.terr && html`<span class="muted"> · territory ${row.terr}</span>`
@@ -94,11 +94,11 @@ export function leadCard(report: Report): Markup {
       colour: DIR[dirOf(row) ?? 'lapsed'].colour,
       to: row.data,
       text: barText(row),
-      tip: html`<b>${row.name}</b>${where}${comparison(row, report, `${label} `)}`,
+      tip: html`<b>${row.name}</b>${where}${comparison(row, report, `${figureName} `)}`,
     }
   })
   const what = page.VIEW === 'stores' ? 'Stores' : chosen.group ? 'Group' : segOn() ? segWords().title : 'Accounts'
-  const sub = html`The top ${largestRows.length} by ${label.toLowerCase()} ${year}, ${spanWords(upto)}, coloured by how each compares with the same months of ${year - 1}.${dirNote()}`
+  const sub = html`The top ${largestRows.length} by ${figureName.toLowerCase()} ${year}, ${spanWords(upto)}, coloured by how each compares with the same months of ${year - 1}.${dirNote()}`
   const colours = legend(...(['up', 'down', 'new'] as const).map(dir => [DIR[dir].label, DIR[dir].colour] as const))
   return card('hLead', `${what} leaderboard`, sub, html`${ranking(chartWidth('wide'), bars)}${colours}`)
 }

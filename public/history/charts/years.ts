@@ -22,7 +22,7 @@ export function yearBars(series: Series[]): Markup {
   const highest = Math.max(1, ...series.flatMap(({ months }) => months))
   const y = (value: number) => px(top + (base - top) * (1 - value / highest))
   const barWidth = (slot - 6) / series.length
-  const scale = [0, highest / 2, highest]
+  const axisValues = [0, highest / 2, highest]
   const month = (i: number) =>
     series.map(
       ({ year, months, colour }, s) =>
@@ -35,10 +35,10 @@ export function yearBars(series: Series[]): Markup {
   )
   return html`<div class="years" role="img" aria-label="${readAloud.join(' ')}">
     <svg class="viz" viewBox="0 0 ${width} ${height}" preserveAspectRatio="none">
-      ${scale.map(value => html`<line class="grid" x1="0" x2="${width}" y1="${y(value)}" y2="${y(value)}" />`)}
+      ${axisValues.map(value => html`<line class="grid" x1="0" x2="${width}" y1="${y(value)}" y2="${y(value)}" />`)}
       ${MON.map((_, i) => month(i))}
     </svg>
-    ${scale.map(value => html`<span class="scale" style="top:${y(value)}px">${usd(value)}</span>`)}
+    ${axisValues.map(value => html`<span class="scale" style="top:${y(value)}px">${usd(value)}</span>`)}
     ${MON.map((name, i) => html`<span class="month" style="left:${px(((i + 0.5) * 100) / 12)}%">${name}</span>`)}
   </div>`
 }

@@ -14,7 +14,7 @@ export interface Draft {
   members: Set<string>
 }
 
-const groups = () => client.from('rn_report_groups')
+const groupsTable = () => client.from('rn_report_groups')
 
 /** `problem`: why the group was not saved. `saved`: the group as it is stored now. */
 interface Outcome {
@@ -26,11 +26,11 @@ export async function saveGroup({ id, saved, name, members }: Draft): Promise<Ou
   const [distributor_id, typed] = [page.ME!.distributor_id!, { name: name.trim(), members: [...members] }]
   if (!saved) {
     const newGroup = { ...typed, id, distributor_id, created_by: page.ME!.id!, updated_at: new Date().toISOString() }
-    const answer = await groups().insert(newGroup).select()
+    const answer = await groupsTable().insert(newGroup).select()
     const problem = insertRefusal(answer)
     return problem ? { problem } : { problem, saved: answer.data?.[0] ?? newGroup }
   }
-  const { data, error } = await groups().select().eq('id', id)
+  const { data, error } = await groupsTable().select().eq('id', id)
   if (error) return { problem: error.message }
   const [storedGroup] = data
   if (!storedGroup) return { problem: 'this group has been deleted' }

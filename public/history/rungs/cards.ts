@@ -50,18 +50,20 @@ function rankedCard(report: Report): Markup {
 
 /** The card with the shares of the whole: of each territory, or of each dealer in the report. */
 function sharesOf(report: Report): Markup {
-  const { rows, label, year, upto } = report
+  const { rows, figureName, year, upto } = report
   const whenWords = `${year}, ${spanWords(upto)}.`
   if (chosen.terr) {
     const sub = `Each ${segWords().one}'s share of territory ${chosen.terr}, ${whenWords}`
-    return shareCard(`${label} concentration`, sub, rows, segPlural())
+    return shareCard(`${figureName} concentration`, sub, rows, segPlural())
   }
-  if (page.VIEW === 'stores') return shareCard(`${label} by store`, `Each store's share, ${whenWords}`, rows, 'stores')
-  if (chosen.group) return shareCard(`${label} across the group`, `Each member's share, ${whenWords}`, rows, 'members')
+  if (page.VIEW === 'stores')
+    return shareCard(`${figureName} by store`, `Each store's share, ${whenWords}`, rows, 'stores')
+  if (chosen.group)
+    return shareCard(`${figureName} across the group`, `Each member's share, ${whenWords}`, rows, 'members')
   const territories = terrRows(report)
   const word = territories.length === 1 ? 'territory' : 'territories'
   return shareCard(
-    `${label} by territory`,
+    `${figureName} by territory`,
     `Each territory's share of the ${segPlural()}, ${whenWords}`,
     territories,
     word,

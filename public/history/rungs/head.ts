@@ -51,14 +51,14 @@ function drawChoices(): void {
 
 /** The figures at the head of the report, each with its name and an explanation. */
 function tiles(report: Report): Markup {
-  const { year, upto, label, cur, rows, isUnread, isUnreadBefore } = report
+  const { year, upto, figureName, cur, rows, isUnread, isUnreadBefore } = report
   const isPurchases = chosen.metric === 'purchases'
   /** The chosen figure in this year so far, and in the same months of the year before. */
   const ytd = soFar(cur, upto)
   const pytd = sameMonths(year, upto)
   /** The sum of the figure that isn't chosen: reported sales beside purchases, or the other way round. */
   const otherFigure = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
-  const name = `${label} ${year}${upto < 12 ? ' to date' : ''}`
+  const name = `${figureName} ${year}${upto < 12 ? ' to date' : ''}`
   const monthsWords = spanWords(upto)
   // Whether a tile shows a dash, because unread documents would add to its figure. If no documents could be read at all, the part from the old
   // runsheets is shown, and marked as such.
@@ -68,7 +68,7 @@ function tiles(report: Report): Markup {
   /** A tile with purchases, or a dash if they are unknown. */
   const invoiced = (key: string, figure: number, line: string) =>
     isHidden(figure) ? tile(key, '—', unreadWords) : tile(key, usd(figure), `${line}${runsheetsAloneWords}`)
-  const calls = visitsOf(year, inScope)
+  const callCount = visitsOf(year, inScope)
   /** Whether some months that are over have not been reported by enough dealers yet. */
   const areReportsLate = upto < activeMonths(year, 'purchases')
   const leftOutWords = areReportsLate ? ' · later months not reported' : partialWords(year, upto)
@@ -82,7 +82,11 @@ function tiles(report: Report): Markup {
       isPurchases && (isHidden(pytd, isUnreadBefore) || (isUnread && !pytd)) ? '—' : usdBefore(pytd, upto),
       upto ? 'the comparison that is fair to a part year' : 'nothing to compare yet',
     ),
-    tile('Year on year', isUnknown(report) ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${monthsWords}`),
+    tile(
+      'Year on year',
+      isUnknown(report) ? '—' : pctCell(pct(ytd, pytd)),
+      `${figureName.toLowerCase()}, ${monthsWords}`,
+    ),
     isPurchases
       ? tile(
           'Revenue guide',
@@ -90,9 +94,9 @@ function tiles(report: Report): Markup {
           'what the dealer reported selling',
         )
       : invoiced('Purchases', otherFigure, `what V&O invoiced${areReportsLate ? `, ${monthsWords}` : ''}`),
-    isHidden(calls)
+    isHidden(callCount)
       ? tile('Calls', '—', unreadWords)
-      : tile('Calls', withCommas(calls), `visits on the cards${documentsWords}, ${year}`),
+      : tile('Calls', withCommas(callCount), `visits on the cards${documentsWords}, ${year}`),
     whoTile(rows.length),
   ]}`
 }

@@ -22,16 +22,17 @@ export function terrRows({ rows }: Report): Ranked[] {
 
 /** The ranked list of a territory's dealers. */
 export function boardCard(what: string, report: Report): Markup {
-  const { label, year, upto } = report
+  const { figureName, year, upto } = report
   const rows = report.rows.filter(dirPass)
   const nothingWords = rows.some(({ ytd }) => !ytd) && ' A row at nothing has no cards for this year.'
-  const sub = html`${label} ${year}, ${spanWords(upto)}, ranked. ${comparedWords(report)}${nothingWords}${dirNote()}`
+  const sub = html`${figureName} ${year}, ${spanWords(upto)}, ranked. ${comparedWords(report)}${nothingWords}${dirNote()}`
   return card('hRank', what, sub, rankedTable(rows, 'dealer', report))
 }
 
 /** The ranked list for the whole organization: of its accounts, or of its territories. */
 export function topCard(report: Report): Markup {
-  const { label, year, upto } = report
+  const { figureName, year, upto } = report
+  /** What the accounts in the report are called: as a heading, and a single one. */
   const { title, one } = segWords()
   const rankedByButton = (top: typeof chosen.top, words: string) =>
     html`<button type="button" value="${top}" aria-pressed="${String(chosen.top === top)}">${words}</button>`
@@ -40,13 +41,13 @@ export function topCard(report: Report): Markup {
   </div>`
   if (chosen.top === 'terr') {
     const rows = terrRows(report).filter(({ ytd, pytd, prior }) => ytd || pytd || prior)
-    const sub = html`${label} ${year}, ${spanWords(upto)}, of the ${segPlural()} in each, ranked. ${comparedWords(report)}`
+    const sub = html`${figureName} ${year}, ${spanWords(upto)}, of the ${segPlural()} in each, ranked. ${comparedWords(report)}`
     return card('hRank', 'Territories', sub, rankedTable(rows, 'terr', report), rankedBySwitch)
   }
   const rows = byYtd(report.rows.filter(row => (row.ytd || row.pytd || row.visits) && dirPass(row)))
   const shown = rows.slice(0, chosen.more)
   const notShown = rows.length - shown.length
-  const sub = html`Every ${one} in every territory you can see, ranked by ${label.toLowerCase()} ${year},
+  const sub = html`Every ${one} in every territory you can see, ranked by ${figureName.toLowerCase()} ${year},
   ${spanWords(upto)}. ${shown.length} of ${rows.length} shown.${dirNote()}`
   const moreButton =
     notShown > 0 &&
@@ -58,7 +59,7 @@ export function topCard(report: Report): Markup {
 
 /** The stores that a login oversees, ranked. The text above them names the stores without any history. */
 export function storesCard(report: Report): Markup {
-  const { label, year, upto, rows } = report
+  const { figureName, year, upto, rows } = report
   /** The accounts that have a history. */
   const matched = new Set(rows.map(({ data }) => page.DEALERS.get(data.dealer!)?.account_id))
   /** The stores without any history. */
@@ -70,7 +71,7 @@ export function storesCard(report: Report): Markup {
         ${names.length === 1 ? 'it is still yours; pick it' : 'they are still yours; pick one'} in the Store box above for
         the live report.</span
       >`
-  const sub = html`${counted(rows.length, 'store')}, ranked by ${label.toLowerCase()} ${year}, ${spanWords(upto)}. Tap one
+  const sub = html`${counted(rows.length, 'store')}, ranked by ${figureName.toLowerCase()} ${year}, ${spanWords(upto)}. Tap one
   for its own Revenue Report and pricing.${unmatchedWords}`
   const none = html`<p class="empty">None of your stores has history off the old runsheets yet.</p>`
   return card('hRank', 'Your stores', sub, rows.length ? rankedTable(rows, 'acct', report) : none)

@@ -23,7 +23,7 @@ export const withBar = (figure: number, largest: number): Markup =>
 
 const dash = html`<span class="muted">—</span>`
 
-export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report): Markup {
+export function rankedTable(rows: Ranked[], kind: Kind, { year, figureName }: Report): Markup {
   const ranked = byYtd(rows)
   const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
   const totals = addUp(rows)
@@ -44,7 +44,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
           ${kind === 'acct' && html`<th class="n">#</th>`}
           <th class="name">${head}</th>
           ${kind === 'terr' && html`<th class="n">Dealers</th>`} ${kind === 'acct' && html`<th>Territory</th>`}
-          <th class="n">${label} ${year}</th>
+          <th class="n">${figureName} ${year}</th>
           <th class="n">Same months ${year - 1}</th>
           <th class="n">YoY</th>
           <th class="n">${year - 1} full</th>

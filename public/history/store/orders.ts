@@ -19,7 +19,7 @@ function titleOf(days: Days, reading: Penetration): string {
   const title = `Customer-pay ROs (CPROs) for ${daysWords(days)}`
   if (storedFor(days) || reading.orders === null) return title
   const part = reading.isPartial
-    ? `, which covers ${reading.counted} of ${reading.days} days; penetration is measured over those`
+    ? `, which covers ${reading.countedDays} of ${reading.days} days; penetration is measured over those`
     : ''
   return `${title} — ${spreadWords(days, reading)}${part}. Type this period's own count to replace it.`
 }

@@ -8,16 +8,16 @@ import { store, type Line } from './state.ts'
 import { price } from './words.ts'
 
 function row(line: Line): Markup {
-  const box = (field: Field) => html`<td class="n">${lineBox(line.part_no, field)}</td>`
-  const figure = (amount: number | null) => html`<td class="n">${price(amount)}</td>`
+  const boxCell = (field: Field) => html`<td class="n">${lineBox(line.part_no, field)}</td>`
+  const figureCell = (amount: number | null) => html`<td class="n">${price(amount)}</td>`
   return html`<tr data-id="${line.part_no}">
     <th scope="row">${line.part_no}</th>
     <td>${line.service_label || line.description}</td>
-    ${figure(line.container_cost)}${figure(line.cost_with_incentives)}
-    ${box('retail_price')}${box('additional_parts')}
-    ${figure(line.advisor_incentive)}${figure(line.tech_incentive)}${figure(line.alt_incentive)}
-    ${figure(line.incentive_per_container)}${figure(line.container_cost_with_incentives)}
-    ${box('labor_rate')}${box('labor_time')}${box('labor_price')}
+    ${figureCell(line.container_cost)}${figureCell(line.cost_with_incentives)}
+    ${boxCell('retail_price')}${boxCell('additional_parts')}
+    ${figureCell(line.advisor_incentive)}${figureCell(line.tech_incentive)}${figureCell(line.alt_incentive)}
+    ${figureCell(line.incentive_per_container)}${figureCell(line.container_cost_with_incentives)}
+    ${boxCell('labor_rate')}${boxCell('labor_time')}${boxCell('labor_price')}
     <td class="n"><b>${price(line.total_service)}</b></td>
   </tr>`
 }

@@ -65,12 +65,12 @@ interface Row extends Days {
 
 function table(head: string, rows: Row[], spans: Span[]): Markup {
   const costPerHour = laborCost()
-  const names = ['Services', 'Parts rev', 'Parts gross', 'Labor rev', 'Labor gross', 'Total rev', 'Total gross']
+  const headings = ['Services', 'Parts rev', 'Parts gross', 'Labor rev', 'Labor gross', 'Total rev', 'Total gross']
   return html`<table data-nosort>
     <thead>
       <tr>
         <th>${head}</th>
-        ${[...names, 'CPROs', 'Penetration'].map(name => html`<th class="n">${name}</th>`)}
+        ${[...headings, 'CPROs', 'Penetration'].map(name => html`<th class="n">${name}</th>`)}
       </tr>
     </thead>
     <tbody>

@@ -59,11 +59,14 @@ const costUnknown = 'its cost is not known here'
 
 /** The tiles for the latest period between two calls. `all`: what sold in all periods. */
 function lastVisitTiles({ spans, closed, ...days }: Period, all: Span[]): Markup {
+  /** What sold in the period: the number of services, and sums in dollars. */
   const { services, revenue, purchases, incentives, gross, isUncosted } = tally(wholeShares(spans), laborCost())
+  /** How the services that sold compare with the repair orders of the same days. */
   const reading = penetration(days, store.COUNTS, all)
-  const { orders, counted, isPartial } = reading
+  /** The number of repair orders, and on how many days the store has counted them. */
+  const { orders, countedDays, isPartial } = reading
   const putOnShelf = spans.reduce((total, { putNow }) => total + putNow, 0)
-  const enteredWords = isPartial ? `${counted} of ${reading.days} days counted` : 'for the period'
+  const enteredWords = isPartial ? `${countedDays} of ${reading.days} days counted` : 'for the period'
   const notEntered = html`<span class="muted">not entered</span>`
   return html`${[
     tile('This visit', usD(closed), `${many(spans.length, 'product')} counted`),
@@ -161,7 +164,7 @@ function closingRows(columns: Column[], readings: Penetration[], spans: Span[]):
   const wholeSpan = { from: columns[0]!.from, to: columns.findLast(({ isAhead }) => !isAhead)?.to ?? '' }
   /** The penetration over all columns. */
   const overall = penetration(wholeSpan, store.COUNTS, spans)
-  const total = tally(
+  const totals = tally(
     columns.flatMap(({ shares }) => shares),
     costPerHour,
   )
@@ -181,7 +184,7 @@ function closingRows(columns: Column[], readings: Penetration[], spans: Span[]):
   // The row's id names its columns: as long as they are the same, `drawRows` keeps the boxes.
   const ranges = columns.map(({ from, to }) => `${from} ${to}`).join()
   return html`${[
-    row('total', 'Total', ({ shares }) => sumCell(tally(shares, costPerHour)), sumCell(total)),
+    row('total', 'Total', ({ shares }) => sumCell(tally(shares, costPerHour)), sumCell(totals)),
     row(
       `orders ${ranges}`,
       html`CPROs<small>customer-pay ROs — type each period's</small>`,
@@ -254,9 +257,9 @@ export function drawReport(): void {
   const spans = soldSpans()
   const periods = periodsOf(spans, rnToday())
   const columns = columnsOf(spans, periods)
-  const last = periods.findLast(({ closed }) => closed)
-  $('rrTiles').hidden = !last
-  if (last) draw($('rrTiles'), lastVisitTiles(last, spans))
+  const lastPeriod = periods.findLast(({ closed }) => closed)
+  $('rrTiles').hidden = !lastPeriod
+  if (lastPeriod) draw($('rrTiles'), lastVisitTiles(lastPeriod, spans))
   markChosen('rrFigure', store.figure)
   $('rrNote').textContent = figureWords()
   $('rrNone').hidden = columns.length > 0
@@ -273,9 +276,9 @@ export function drawReport(): void {
       <th class="n">Total</th>
     </tr>`,
   )
-  const readings = columns.map(column => penetration(column, store.COUNTS, spans))
+  const penetrations = columns.map(column => penetration(column, store.COUNTS, spans))
   draw($('rrRows'), html`${productsOf(columns).map(productRow)}`)
-  keepTyping(() => drawRows($('rrSums'), closingRows(columns, readings, spans)))
+  keepTyping(() => drawRows($('rrSums'), closingRows(columns, penetrations, spans)))
   rnKeypad.claim($('rrTable'))
   draw($('rrAbout'), aboutReport())
   /** How many periods are too old to be printed. */

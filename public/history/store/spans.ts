@@ -108,8 +108,8 @@ const sum = (figures: number[]): number => figures.reduce((total, figure) => tot
  */
 export function spansOf(rows: SpanRow[], today: string): Span[] {
   return rows.flatMap(row => {
-    const closed = row.basis === 'stocked' ? null : row.visit_date
-    const to = dayBefore(closed ?? today)
+    const closedOn = row.basis === 'stocked' ? null : row.visit_date
+    const to = dayBefore(closedOn ?? today)
     if (!row.prev_date || row.sold === null || to < row.prev_date) return []
     const [retail, labor, additional] = [
       figureOrNone(row.retail_parts),
@@ -120,7 +120,7 @@ export function spansOf(rows: SpanRow[], today: string): Span[] {
     return {
       part: row.part_no,
       name: row.description ?? '',
-      closed,
+      closed: closedOn,
       from: row.prev_date,
       to,
       sold,
@@ -142,20 +142,21 @@ export function spansOf(rows: SpanRow[], today: string): Span[] {
  * sold of it in the span counts in the last of these.
  */
 export function periodsOf(spans: Span[], today: string): Period[] {
-  const groups = new Map<string, Span[]>()
+  const spansByDay = new Map<string, Span[]>()
   for (const span of spans) {
     const key = span.closed ?? ''
-    groups.set(key, [...(groups.get(key) ?? []), span])
+    spansByDay.set(key, [...(spansByDay.get(key) ?? []), span])
   }
-  const open = groups.get('')
-  groups.delete('')
-  const closed = [...groups.keys()].sort()
+  const openSpans = spansByDay.get('')
+  spansByDay.delete('')
+  const closed = [...spansByDay.keys()].sort()
   const first = (some: Span[]) => some.map(({ from }) => from).sort()[0]!
   const periods: Period[] = closed.map((date, i) => {
-    const own = groups.get(date)!
+    const own = spansByDay.get(date)!
     return { closed: date, from: closed[i - 1] ?? first(own), to: dayBefore(date), spans: own }
   })
-  if (open) periods.push({ closed: null, from: closed.at(-1) ?? first(open), to: dayBefore(today), spans: open })
+  if (openSpans)
+    periods.push({ closed: null, from: closed.at(-1) ?? first(openSpans), to: dayBefore(today), spans: openSpans })
   return periods
 }
 
@@ -226,7 +227,7 @@ export function tally(shares: Share[], laborCost: number): Tally {
 export interface Penetration {
   days: number
   /** How many of the days are covered by the store's counts of repair orders. `orders` and `services` are those of the covered days alone. */
-  counted: number
+  countedDays: number
   orders: number | null
   services: number
   /** Whether the counts cover only some of the days. */
@@ -234,16 +235,22 @@ export interface Penetration {
 }
 
 export function penetration(days: Days, counts: Count[], spans: Span[]): Penetration {
-  let [counted, orders, services] = [0, 0, 0]
+  let [countedDays, orders, services] = [0, 0, 0]
   for (const count of counts) {
     const both = overlapOf(count, days)
     if (!both) continue
-    counted += daysIn(both)
+    countedDays += daysIn(both)
     orders += (count.orders * daysIn(both)) / daysIn(count)
     services += sum(sharesWithin(both, spans).map(({ span, weight }) => span.services * weight))
   }
   const all = daysIn(days)
-  return { days: all, counted, orders: counted ? orders : null, services, isPartial: counted > 0 && counted < all }
+  return {
+    days: all,
+    countedDays,
+    orders: countedDays ? orders : null,
+    services,
+    isPartial: countedDays > 0 && countedDays < all,
+  }
 }
 
 /** Services for each hundred repair orders, as in "30%"; null where the store has counted no repair orders. */

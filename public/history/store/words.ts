@@ -16,10 +16,10 @@ export const dollars = (figure: number | null): Markup | string => (figure === n
 export const daysWords = ({ from, to }: Days): string => `${usD(from)} – ${usD(to)}`
 
 /** The cell for the repair orders of some days. */
-export function ordersCell({ orders, isPartial, counted, days }: Penetration): Markup {
+export function ordersCell({ orders, isPartial, countedDays, days }: Penetration): Markup {
   if (orders === null) return dash
   const part =
-    isPartial && html`<small title="the count covers ${counted} of ${days} days">${counted}/${days} d</small>`
+    isPartial && html`<small title="the count covers ${countedDays} of ${days} days">${countedDays}/${days} d</small>`
   return html`${num1(orders)}${part}`
 }
 
@@ -46,5 +46,5 @@ export function ordersFrom(days: Days, reading: Penetration): string {
   if (reading.orders === null) return ''
   const isOwn = store.COUNTS.some(count => isSame(count, days))
   const from = isOwn ? `${num1(reading.orders)} CPROs entered for this period` : spreadWords(days, reading)
-  return reading.isPartial ? `${from} — covers ${reading.counted} of ${reading.days} days` : from
+  return reading.isPartial ? `${from} — covers ${reading.countedDays} of ${reading.days} days` : from
 }

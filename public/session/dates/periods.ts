@@ -20,6 +20,7 @@ export interface CheckinPeriod {
   end: string
   /** The period's first day. */
   start: string
+  /** How many weeks the period has. */
   weeks: number
   /** The week endings that the period covers, oldest first. */
   list: string[]
@@ -48,7 +49,7 @@ export async function rnLoadPeriods(
   distributorId: string | null | undefined,
 ): Promise<SubmittedSheet[]> {
   if (!client || !distributorId) return RN_SHEETS ?? []
-  const [sheets, settings, territories] = await Promise.all([
+  const [sheetsAnswer, settingsAnswer, territoriesAnswer] = await Promise.all([
     rnFetchAll(() =>
       client
         .from('rn_week_checkins')
@@ -67,12 +68,12 @@ export async function rnLoadPeriods(
       ),
     rnFetchAll(() => client.from('territories').select('id, periods_began_on').eq('distributor_id', distributorId)),
   ])
-  RN_SHEETS = sheets.error ? [] : sheets.data.filter(({ submitted_at }) => submitted_at)
-  reopened = sheets.data.filter(({ submitted_at }) => !submitted_at)
+  RN_SHEETS = sheetsAnswer.error ? [] : sheetsAnswer.data.filter(({ submitted_at }) => submitted_at)
+  reopened = sheetsAnswer.data.filter(({ submitted_at }) => !submitted_at)
   // All three reads are needed: without the day on which the periods began, for instance, the first period would be only a week long.
-  RN_SHEETS_ERROR = (sheets.error ?? settings.error ?? territories.error)?.message ?? null
-  RN_PERIODS_BEGAN = settings.data?.periods_began_on ?? null
-  periodStarts = new Map(territories.data.map(({ id, periods_began_on }) => [id, periods_began_on!]))
+  RN_SHEETS_ERROR = (sheetsAnswer.error ?? settingsAnswer.error ?? territoriesAnswer.error)?.message ?? null
+  RN_PERIODS_BEGAN = settingsAnswer.data?.periods_began_on ?? null
+  periodStarts = new Map(territoriesAnswer.data.map(({ id, periods_began_on }) => [id, periods_began_on!]))
   return RN_SHEETS
 }
 

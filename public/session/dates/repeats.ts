@@ -63,7 +63,7 @@ export function rnManagerGroups(
   territories: { id: string }[],
 ): ManagerGroup[] {
   const today = rnToday()
-  const offered = new Set(territories.map(({ id }) => id))
+  const offeredIds = new Set(territories.map(({ id }) => id))
   return profiles
     .filter(({ role }) => role === 'sales_manager')
     .map(({ id, name, email, territory_id }) => {
@@ -73,7 +73,7 @@ export function rnManagerGroups(
           person_id === id && role === 'sales_manager' && (!ends_on || ends_on >= today),
       )
       const ids = new Set([...covered.map(({ scope_id }) => scope_id), territory_id ?? ''])
-      return { name: name || email || '', ids: [...ids].filter(id => offered.has(id)) }
+      return { name: name || email || '', ids: [...ids].filter(id => offeredIds.has(id)) }
     })
     .filter(({ ids }) => ids.length)
 }

@@ -80,10 +80,10 @@ const fields = ({ notice, date }: NoticeOptions): Markup => html`<div class="fie
 function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Markup {
   /** The ids of the territories whose boxes are ticked at first. */
   const ticked = notice?.territory_ids ?? (mine ? terrs.map(({ id }) => id) : [])
-  const tick = (words: string, value: string, on: boolean, name = 'terr') =>
+  const tickBox = (words: string, value: string, on: boolean, name = 'terr') =>
     html`<label class="tick"><input type="checkbox" name="${name}" value="${value}"${on && html` checked`}> <span>${words}</span></label>`
   return html`
-    ${mine ? html`<p class="sub">Your territories — untick any it is not for.</p>` : tick('Every territory', '', !notice?.territory_ids, 'all')}
+    ${mine ? html`<p class="sub">Your territories — untick any it is not for.</p>` : tickBox('Every territory', '', !notice?.territory_ids, 'all')}
     <div class="terrs">
       <div class="row">
         <button type="button" class="btn sm" data-tick="all">Tick all</button><button type="button" class="btn sm" data-tick="none">Untick all</button>
@@ -95,7 +95,7 @@ function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Marku
           ${name}${/s$/i.test(name) ? '’' : '’s'} territories</button>`,
         )}
       </div>
-      <div class="ticks">${terrs.map(({ id, name }) => tick(name, id, ticked.includes(id)))}</div>
+      <div class="ticks">${terrs.map(({ id, name }) => tickBox(name, id, ticked.includes(id)))}</div>
     </div>`
 }
 
@@ -115,29 +115,29 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
       <button type="button" class="btn" name="cancel">Cancel</button>
       <button type="button" class="btn go" name="save">${notice ? 'Save the changes' : 'Put it on the calendars'}</button>`,
   })
-  const { box, part, say } = dialog
+  const { panel, part, say } = dialog
   /** The dialog's boxes. `all` is ticked if the notice is for every territory. */
   const [title, note, all, repeat] = [part('title'), part('note'), part('all'), part<HTMLSelectElement>('repeat')]
   const [from, to, until] = [part('from'), part('to'), part('until')]
   /** The boxes to tick for single territories. */
-  const ticks = [...box.querySelectorAll<HTMLInputElement>('[name=terr]')]
+  const ticks = [...panel.querySelectorAll<HTMLInputElement>('[name=terr]')]
   /** Whether the notice is for every territory. */
   const forAll = () => !mine && all.checked
 
   function showFields(): void {
-    for (const field of box.querySelectorAll<HTMLElement>('[data-repeats]')) field.hidden = !repeat.value
-    box.querySelector<HTMLElement>('.terrs')!.hidden = forAll()
+    for (const field of panel.querySelectorAll<HTMLElement>('[data-repeats]')) field.hidden = !repeat.value
+    panel.querySelector<HTMLElement>('.terrs')!.hidden = forAll()
   }
 
   /** The row as it is typed into the form, or what is wrong with it, and in which box. */
   function readForm() {
-    const ids = ticks.filter(({ checked }) => checked).map(({ value }) => value)
+    const tickedIds = ticks.filter(({ checked }) => checked).map(({ value }) => value)
     const row = {
       title: title.value.trim(),
       note: note.value.trim() || null,
       from_date: from.value,
       to_date: to.value || from.value,
-      territory_ids: forAll() ? null : ids,
+      territory_ids: forAll() ? null : tickedIds,
       repeat: repeat.value || null,
       repeat_until: (repeat.value && until.value) || null,
     }
@@ -146,7 +146,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     if (!row.title) return { why: 'What should the reps see?', where: title }
     if (!row.from_date) return { why: 'Which day does it start?', where: from }
     if (row.to_date < row.from_date) return { why: 'The last day is before the first.', where: to }
-    if (row.territory_ids && !ids.length) return { why: 'Tick at least one territory, or every territory.' }
+    if (row.territory_ids && !tickedIds.length) return { why: 'Tick at least one territory, or every territory.' }
     if (longest && daysFrom(row.from_date, row.to_date) >= longest) {
       return {
         why: `A notice that repeats ${RN_REPEAT_WORDS[repeat.value]} cannot run longer than ${longest} days, or it would overlap itself.`,
@@ -175,14 +175,14 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     }
     const why = await dialog.whileSaving(() => write(row))
     if (why) return say(why)
-    const days = [row.from_date, row.to_date].map(usDay)
+    const dayWords = [row.from_date, row.to_date].map(usDay)
     const repeatWords = rnRepeatWords(row)
     dialog.result = {
       action: 'saved',
       edited: !!notice,
       title: row.title,
       forWho: row.territory_ids ? namesOf(options.terrs, row.territory_ids) : 'every territory',
-      when: [[...new Set(days)].join(' – '), repeatWords].filter(Boolean).join(', '),
+      when: [[...new Set(dayWords)].join(' – '), repeatWords].filter(Boolean).join(', '),
       plural: row.territory_ids?.length !== 1,
     }
     dialog.close()
@@ -206,7 +206,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   })
   repeat.addEventListener('change', showFields)
   all?.addEventListener('change', showFields)
-  for (const button of box.querySelectorAll<HTMLElement>('[data-tick]')) {
+  for (const button of panel.querySelectorAll<HTMLElement>('[data-tick]')) {
     const which = button.dataset.tick!
     const group = groups[Number(which)]
     button.addEventListener('click', () => {

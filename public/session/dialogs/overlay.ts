@@ -13,9 +13,9 @@ interface Frame<Result> {
 }
 
 export interface Dialog<Result> {
-  /** The `dialog` element, and the box in it with all that the dialog shows. */
+  /** The `dialog` element, and the panel in it with all that the dialog shows. */
   overlay: HTMLElement
-  box: HTMLElement
+  panel: HTMLElement
   /** The result if the dialog is closed now. */
   result: Result
   /** A control by its name. */
@@ -48,9 +48,9 @@ function makeOverlay(id: string): HTMLDialogElement {
 export function openDialog<Result>(id: string, { title, content, buttons, result }: Frame<Result>): Dialog<Result> {
   openDialogs.get(id)?.()
   const overlay = (document.getElementById(id) as HTMLDialogElement | null) ?? makeOverlay(id)
-  const box = overlay.firstElementChild as HTMLElement
+  const panel = overlay.firstElementChild as HTMLElement
   draw(
-    box,
+    panel,
     html`<h2 id="${id}Title">${title}</h2>${content}
     <div class="acts"><p class="msg" role="alert"></p><div class="row end">${buttons}</div></div>`,
   )
@@ -65,26 +65,26 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
   function end(): void {
     openDialogs.delete(id)
     void hideDialog(overlay).then(() => settle(dialog.result))
-    draw(box, html``)
+    draw(panel, html``)
   }
   function close(): void {
     if (!isSaving && dialog.isOpen()) end()
   }
-  const messageLine = box.querySelector('.acts > .msg')!
+  const messageLine = panel.querySelector('.acts > .msg')!
   const dialog: Dialog<Result> = {
     overlay,
-    box,
+    panel,
     result,
     closed,
     close,
-    part: <E extends HTMLElement>(name: string) => box.querySelector<E>(`[name=${name}]`)!,
+    part: <E extends HTMLElement>(name: string) => panel.querySelector<E>(`[name=${name}]`)!,
     say: words => draw(messageLine, html`${words}`),
     isOpen: () => openDialogs.get(id) === end,
     async whileSaving(write) {
       const controls = [
-        ...box.querySelectorAll<HTMLButtonElement | HTMLInputElement>(':is(button, input, select, textarea):enabled'),
+        ...panel.querySelectorAll<HTMLButtonElement | HTMLInputElement>(':is(button, input, select, textarea):enabled'),
       ]
-      const pressed = document.activeElement
+      const pressedButton = document.activeElement
       isSaving = true
       for (const control of controls) control.disabled = true
       try {
@@ -93,8 +93,8 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
         isSaving = false
         for (const control of controls) control.disabled = false
         // A control that is disabled loses the focus. Here it gets the focus back, unless the sign-in card has taken it meanwhile.
-        if (pressed instanceof HTMLElement && document.activeElement === document.body)
-          pressed.focus({ preventScroll: true })
+        if (pressedButton instanceof HTMLElement && document.activeElement === document.body)
+          pressedButton.focus({ preventScroll: true })
       }
     },
   }

@@ -16,17 +16,17 @@ function pack(bytes: Uint8Array): number[] {
   const packed: number[] = []
   /** How many bits are packed so far. */
   let bits = 0
-  const put = (bit: number) => {
+  const putBit = (bit: number) => {
     if (bits % 8 === 0) packed.push(0)
     packed[bits >> 3]! |= bit << (bits & 7)
     bits += 1
   }
   /** Codes begin with their highest bit, figures with their lowest. */
   const putCode = (value: number, size: number) => {
-    for (let i = size - 1; i >= 0; i--) put((value >> i) & 1)
+    for (let i = size - 1; i >= 0; i--) putBit((value >> i) & 1)
   }
   const putFigure = (value: number, size: number) => {
-    for (let i = 0; i < size; i++) put((value >> i) & 1)
+    for (let i = 0; i < size; i++) putBit((value >> i) & 1)
   }
   const putByte = (byte: number) => (byte < 144 ? putCode(48 + byte, 8) : putCode(256 + byte, 9))
   /** Repeats the last byte up to so many times. Answers how often it was repeated, because one code has a limit. */

@@ -148,8 +148,8 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
 
   /** Finds out what became of an earlier payment without an answer, when somebody opens the form again. */
   async function lookForEarlier(): Promise<void> {
-    const record = part<HTMLButtonElement>('record')
-    record.disabled = true
+    const recordButton = part<HTMLButtonElement>('record')
+    recordButton.disabled = true
     const { data: payment, error } = await client
       .from('rn_payments')
       .select()
@@ -157,7 +157,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
       .abortSignal(timeLimit())
       .maybeSingle()
     if (!dialog.isOpen()) return
-    record.disabled = false
+    recordButton.disabled = false
     if (error)
       return say('The earlier payment may or may not be recorded. If you record it again, it still counts only once.')
     if (!payment) return

@@ -19,19 +19,19 @@ interface PotDocument {
  * in use is apart (`outside`, of `outsideN` documents).
  */
 export function potCollected(docs: PotDocument[]) {
-  const counting = docs.filter(({ outside }) => !outside)
+  const countedDocs = docs.filter(({ outside }) => !outside)
   const paidOutside = docs.filter(({ outside }) => outside)
   return {
     spiff: totOf(
-      counting.filter(({ kind }) => kind !== 'oem'),
+      countedDocs.filter(({ kind }) => kind !== 'oem'),
       'inc',
     ),
     oem: totOf(
-      counting.filter(({ kind }) => kind === 'oem'),
+      countedDocs.filter(({ kind }) => kind === 'oem'),
       'inc',
     ),
     /** How many documents `spiff` and `oem` are the sums of. */
-    docs: counting.length,
+    docs: countedDocs.length,
     outside: totOf(paidOutside, 'inc'),
     outsideN: paidOutside.length,
   }

@@ -67,7 +67,7 @@ export async function giveReceipt(
 
 /** Fills the dialog with the receipt, or with what went wrong, and with a button that calls `act`. */
 function showReceipt(
-  { box, part, close, result }: Dialog<PaymentResult | null>,
+  { panel, part, close, result }: Dialog<PaymentResult | null>,
   content: Markup,
   /** What to say of an earlier try to record the payment; empty if there was none. */
   early: string,
@@ -75,7 +75,7 @@ function showReceipt(
   act: () => void,
 ): void {
   draw(
-    box,
+    panel,
     html`
     <h2 id="rnRoaTitle" class="only-heard noprint">Receipt</h2>
     ${content}

@@ -89,8 +89,8 @@ function backOf({ qty: before, back }: PickLine, qty: number, comesBack: boolean
 const notKnown = 'The short pick may not be recorded in full: check the document before anybody signs it.'
 
 /**
- * Opens the dialog for a short delivery. Answers what was recorded, or null. `isPulled`: whether the goods are packed already, as far as the screen
- * knows.
+ * Opens the dialog for a short delivery. Answers what was recorded, or null. `label`: what the dialog calls the document. `isPulled`: whether the
+ * goods are packed already, as far as the screen knows.
  */
 export async function rnShortPick(
   client: Client,
@@ -106,7 +106,7 @@ export async function rnShortPick(
   const { data, error, status } = await readLines()
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
-  const lines = data.map(pickLineOf)
+  const pickLines = data.map(pickLineOf)
   // Whether the goods were packed already, and the missing ones perhaps with them. `isPulled` counts, too: a login that sees no prices may not read
   // the document itself.
   const isBoxed = isPulled || !!data[0]!.rn_invoices?.pulled_at
@@ -120,7 +120,7 @@ export async function rnShortPick(
       A line can only go down here — to send more, change the order on the visit.</p>
     <table>
       <thead><tr><th>Part</th><th>Description</th><th class="n">Asked</th><th class="n">Going</th></tr></thead>
-      <tbody>${lines.map(
+      <tbody>${pickLines.map(
         ({ line, asked, qty }) => html`<tr>
         <td class="mono">${line.part_no}</td><td>${line.description}</td><td class="n">${asked}</td>
         <td class="n"><input class="mini num" type="number" inputmode="numeric" min="0" max="${asked}" step="1" value="${qty}"
@@ -135,15 +135,15 @@ export async function rnShortPick(
         <label class="tick"><input type="radio" name="left" value="never"> was never in the box</label></div></fieldset>`
     }
     <label class="f">Why (optional)
-      <input id="rnShortWhy" placeholder="what was short, or why" value="${lines.find(({ note }) => note)?.note}"></label>`,
+      <input id="rnShortWhy" placeholder="what was short, or why" value="${pickLines.find(({ note }) => note)?.note}"></label>`,
     buttons: html`<button type="button" class="btn" name="cancel">Cancel</button>
       <button type="button" class="btn go" name="record">Record it</button>`,
   })
-  const { box, part, say } = dialog
-  const boxes = [...box.querySelectorAll<HTMLInputElement>('input.mini')]
+  const { panel, part, say } = dialog
+  const quantityBoxes = [...panel.querySelectorAll<HTMLInputElement>('input.mini')]
 
   /** What became of the goods that the store doesn't get: `back` to the warehouse, `never` packed, or undefined if nobody has said it. */
-  const missingGoods = () => box.querySelector<HTMLInputElement>('[name=left]:checked')?.value
+  const missingGoods = () => panel.querySelector<HTMLInputElement>('[name=left]:checked')?.value
 
   /** Saves a line. Answers why that failed, or null. */
   async function write(pickLine: PickLine, qty: number, note: string | null): Promise<string | null> {
@@ -173,7 +173,7 @@ export async function rnShortPick(
     if (!data!.length) return null
     assign(pickLine, { qty, note, back: isBoxed ? back : pickLine.back })
     // The result is set after each line: the caller has to hear of this line even if a later one fails and the person leaves.
-    dialog.result = outcome(lines)
+    dialog.result = outcome(pickLines)
     return null
   }
 
@@ -181,54 +181,54 @@ export async function rnShortPick(
   async function readOutcome(): Promise<ShortPick | { error: string } | null> {
     const { data: now, status } = await readLines().abortSignal(timeLimit())
     if (!now) return { error: status ? notKnown : `${noSignal} ${notKnown}` }
-    const changed = lines.filter(pickLine => {
+    const changed = pickLines.filter(pickLine => {
       const line = now.find(({ id }) => id === pickLine.line.id)
       if (line) assign(pickLine, { qty: Number(line.qty), note: line.short_note, back: line.qty_back })
       return pickLine.qty !== pickLine.before || pickLine.note !== pickLine.line.short_note
     })
-    return changed.length ? outcome(lines) : null
+    return changed.length ? outcome(pickLines) : null
   }
 
   async function record(): Promise<void> {
     say('')
-    const { value, defaultValue } = box.querySelector<HTMLInputElement>('#rnShortWhy')!
-    const why = value.trim() || null
+    const { value, defaultValue } = panel.querySelector<HTMLInputElement>('#rnShortWhy')!
+    const typedReason = value.trim() || null
     const isTyped = value !== defaultValue
     // Lines may be short for different reasons, so a reason that nobody has typed now replaces none of them.
-    const noteOf = ({ note }: PickLine) => (isTyped ? why : (note ?? why))
+    const noteOf = ({ note }: PickLine) => (isTyped ? typedReason : (note ?? typedReason))
     /** The lines to save, each with its new quantity. */
     const changes: [PickLine, number][] = []
-    for (const [i, pickLine] of lines.entries()) {
-      const qty = typedIn(boxes[i]!, pickLine)
+    for (const [i, pickLine] of pickLines.entries()) {
+      const qty = typedIn(quantityBoxes[i]!, pickLine)
       if (typeof qty === 'string') {
         say(qty)
-        return boxes[i]!.focus()
+        return quantityBoxes[i]!.focus()
       }
       if (qty === null) continue
-      if (qty !== pickLine.qty || pickLine.unsure || (isTyped && qty < pickLine.asked && why !== pickLine.note))
+      if (qty !== pickLine.qty || pickLine.unsure || (isTyped && qty < pickLine.asked && typedReason !== pickLine.note))
         changes.push([pickLine, qty])
     }
     if (!changes.length) return say('Nothing changed.')
     if (isBoxed && !missingGoods() && changes.some(([pickLine, qty]) => qty < pickLine.qty)) {
       say('Does what they don’t get come back, or was it never in the box?')
-      return box.querySelector<HTMLInputElement>('[name=left]')!.focus()
+      return panel.querySelector<HTMLInputElement>('[name=left]')!.focus()
     }
-    const refused = await dialog.whileSaving(async () => {
+    const refusal = await dialog.whileSaving(async () => {
       for (const [going, qty] of changes) {
         const why = await write(going, qty, noteOf(going))
         if (why) return why
       }
       return null
     })
-    if (!refused) return dialog.close()
+    if (!refusal) return dialog.close()
     const done = dialog.result?.n
-    say(done ? `${refused} (${counted(done, 'line')} already recorded)` : refused)
+    say(done ? `${refusal} (${counted(done, 'line')} already recorded)` : refusal)
   }
 
   part('record').addEventListener('click', () => void record())
-  rnKeypad.claim(box, 'input.mini')
-  boxes[0]!.focus()
-  boxes[0]!.select()
+  rnKeypad.claim(panel, 'input.mini')
+  quantityBoxes[0]!.focus()
+  quantityBoxes[0]!.select()
   const result = await dialog.closed
-  return lines.some(({ unsure }) => unsure) ? readOutcome() : result
+  return pickLines.some(({ unsure }) => unsure) ? readOutcome() : result
 }

@@ -12,10 +12,10 @@ const wired = new WeakMap<HTMLElement, Chips>()
 /** Draws the names as buttons that fill the box. Once somebody types in the box, only names that match are left. */
 export function rnSignerChips(host: HTMLElement | null, input: HTMLInputElement | null, names: string[]): void {
   if (!host || !input) return
-  const known = wired.get(host)
-  if (known) {
-    known.names = names
-    return known.redraw()
+  const knownChips = wired.get(host)
+  if (knownChips) {
+    knownChips.names = names
+    return knownChips.redraw()
   }
   const chips: Chips = { names, redraw }
   wired.set(host, chips)

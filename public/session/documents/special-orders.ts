@@ -82,8 +82,8 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
 
   const product = rnCanonRow(part_no)
   const id = crypto.randomUUID()
-  const orders = () => client.from('rn_special_orders')
-  const inserted = await orders()
+  const ordersTable = () => client.from('rn_special_orders')
+  const insertAnswer = await ordersTable()
     .insert({
       id,
       distributor_id,
@@ -106,9 +106,9 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
     status,
     error,
     data: row,
-  } = inserted.error?.code === '23505'
-    ? await orders().select().eq('id', id).abortSignal(timeLimit()).single()
-    : inserted
+  } = insertAnswer.error?.code === '23505'
+    ? await ordersTable().select().eq('id', id).abortSignal(timeLimit()).single()
+    : insertAnswer
   if (!status) return { ok: false, offline: true }
   return error ? { ok: false, error: error.message } : { ok: true, row, product }
 }
@@ -142,7 +142,7 @@ export function rnEditSpecialOrder(
       <button type="button" name="cancel" class="btn">Cancel</button><button type="button" name="save" class="btn go">Save</button>`,
   })
   const { part, say, whileSaving } = dialog
-  const orders = () => client.from('rn_special_orders')
+  const ordersTable = () => client.from('rn_special_orders')
   /** Closes the dialog with this outcome. */
   const done = (outcome: EditedOrder) => {
     dialog.result = outcome
@@ -183,10 +183,10 @@ export function rnEditSpecialOrder(
     say('')
     const { status, error, gone } = await whileSaving(async () => {
       // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
-      const taken = await orders().delete().eq('id', id).select('id').abortSignal(timeLimit())
+      const taken = await ordersTable().delete().eq('id', id).select('id').abortSignal(timeLimit())
       if (taken.error || taken.data.length) return { ...taken, gone: !taken.error }
       // An earlier tap may have withdrawn the request already, with its answer lost.
-      const left = await orders().select('id').eq('id', id).abortSignal(timeLimit())
+      const left = await ordersTable().select('id').eq('id', id).abortSignal(timeLimit())
       return { ...left, gone: left.data?.length === 0 }
     })
     if (gone) return done({ withdrawn: true })

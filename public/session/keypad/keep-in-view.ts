@@ -47,8 +47,12 @@ export function rnKeepInView(box: Element | null | undefined): void {
   const roomForNext = row ? Math.min(150, Math.max(40, row.getBoundingClientRect().height * 2)) : 80
   const place = () => box.getBoundingClientRect()
 
-  const [nearest] = scrollersOf(box)
-  if (nearest) nearest.scrollTop += Math.max(0, place().bottom + roomForNext - nearest.getBoundingClientRect().bottom)
+  const [nearestScroller] = scrollersOf(box)
+  if (nearestScroller)
+    nearestScroller.scrollTop += Math.max(
+      0,
+      place().bottom + roomForNext - nearestScroller.getBoundingClientRect().bottom,
+    )
 
   const { roof, floor } = clearZone(box)
   const { top, bottom } = place()

@@ -130,8 +130,8 @@ function hideLogin(): void {
 /** The signed-in person's profile. If the device has it, that copy is the answer, and the profile is read again in the background. */
 export async function rnProfile(client: Client, session: Session) {
   const readProfile = () => client.from('profiles').select('*').eq('id', session.user.id).maybeSingle()
-  const copy = parsed<Profile>(device.read('rn.me'))
-  if (copy?.id !== session.user.id) {
+  const profileCopy = parsed<Profile>(device.read('rn.me'))
+  if (profileCopy?.id !== session.user.id) {
     const answer = await readProfile()
     if (answer.data?.id) storeProfile(answer.data)
     return answer
@@ -141,11 +141,11 @@ export async function rnProfile(client: Client, session: Session) {
       if (error || !data || statusText === 'cached') return
       /** Whether the device no longer has the old copy. */
       const kept = storeProfile(data)
-      if (kept && RN_ME_FACTS.some(fact => (data[fact] ?? null) !== (copy[fact] ?? null))) location.reload()
+      if (kept && RN_ME_FACTS.some(fact => (data[fact] ?? null) !== (profileCopy[fact] ?? null))) location.reload()
     },
     () => {},
   )
-  return { data: copy, error: null, count: null, status: 200, statusText: 'cached' }
+  return { data: profileCopy, error: null, count: null, status: 200, statusText: 'cached' }
 }
 
 /**

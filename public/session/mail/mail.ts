@@ -52,7 +52,7 @@ async function share({ subject, text }: MailDraft, file: File): Promise<boolean 
   }
 }
 
-/** Opens a dialog with a message, which people can change and then hand to their own mail program. */
+/** Opens a dialog with a message, which people can change and then hand to their own mail program. `done` resolves once the dialog is closed. */
 export function rnMailDialog({
   title = 'Email',
   sub = 'Opens in your mail app with this filled in. Change anything before you send; nothing is sent from here.',
@@ -95,7 +95,7 @@ export function rnMailDialog({
       ${desk && attach && html`<button type="button" class="btn" name="draft" title="${draftHint}">Draft with the PDF attached</button>`}
       <button type="button" class="btn go" name="open">Open in mail</button>`,
   })
-  const { box, overlay, part, say } = dialog
+  const { panel, overlay, part, say } = dialog
   overlay.classList.add('noprint')
   /** Parts of the dialog. `state` says whether the PDF is ready. */
   const [cancel, open, text, state] = [part('cancel'), part('open'), part<HTMLTextAreaElement>('text'), part('state')]
@@ -108,7 +108,7 @@ export function rnMailDialog({
   }
   /** The message as it stands in the dialog now. */
   const draft = (): MailDraft => ({
-    to: [...box.querySelectorAll<HTMLInputElement>('[name=to]:checked')].map(({ value }) => value).join(','),
+    to: [...panel.querySelectorAll<HTMLInputElement>('[name=to]:checked')].map(({ value }) => value).join(','),
     subject: part('subject').value,
     text: text.value,
   })
@@ -150,11 +150,11 @@ export function rnMailDialog({
     if (open.disabled) return
     open.disabled = true
     say('Making the PDF…')
-    const made = await pdf
+    const madePdf = await pdf
     if (!dialog.isOpen()) return
     open.disabled = false
-    if ('why' in made) return say(`Could not make the PDF: ${made.why}`)
-    const file = new File([made.file], attach.name, { type: 'application/pdf' })
+    if ('why' in madePdf) return say(`Could not make the PDF: ${madePdf.why}`)
+    const file = new File([madePdf.file], attach.name, { type: 'application/pdf' })
     if (window.RNShareBridge?.emailPdf) return overBridge(mail, file)
     if (isTouchScreen() && navigator.canShare?.({ files: [file] })) {
       const shared = await share(mail, file)

@@ -24,7 +24,7 @@ interface Spelled {
   part_short?: string | null
 }
 
-/** Products by their spellings; null where a spelling without leading zeros belongs to several. */
+/** Products by their part numbers: as they are written (`exact`), and without leading zeros (`loose`), null where several share such a number. */
 export interface PartLayers<Product> {
   exact: Map<string, Product>
   loose: Map<string, Product | null>

@@ -4,7 +4,7 @@ import { html, type Markup } from '../../theme/index.ts'
 /** A quantity, or a text that should be one. */
 type Figure = number | string | null | undefined
 
-/** The next quantity in whole cases, up (1) or down (-1); null when there is none to offer. */
+/** The next quantity in whole cases, above `qty` (1) or below it (-1), and never `qty` itself; null when there is none to offer. */
 export function roundToCase(qty: Figure, caseQty: Figure, dir: 1 | -1): number | null {
   /** How many pieces are in a case. */
   const size = Number(caseQty)
@@ -21,23 +21,28 @@ export function roundToCase(qty: Figure, caseQty: Figure, dir: 1 | -1): number |
 export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {}): Markup | '' {
   /** How many pieces are in a case. */
   const size = Number(caseQty)
-  const from = Number(qty) || 0
-  const down = roundToCase(from, size, -1)
-  const up = roundToCase(from, size, 1)
-  if (down === null && up === null) return ''
+  const quantity = Number(qty) || 0
+  const caseBelow = roundToCase(quantity, size, -1)
+  const caseAbove = roundToCase(quantity, size, 1)
+  if (caseBelow === null && caseAbove === null) return ''
   /** By how many pieces a whole case may differ to count as close; -1 if none is highlighted. */
   const near = glow ? Math.max(1, Math.round((size * 15) / 100)) : -1
   /** How many pieces the whole cases below and above are away. */
-  const below = down === null ? Infinity : from - down
-  const above = up === null ? Infinity : up - from
+  const below = caseBelow === null ? Infinity : quantity - caseBelow
+  const above = caseAbove === null ? Infinity : caseAbove - quantity
   const upGlows = above <= near && above <= below
-  const downGlows = !upGlows && below <= near && down !== 0
+  const downGlows = !upGlows && below <= near && caseBelow !== 0
   const cases = (to: number) => `${to / size} case${to === size ? '' : 's'}`
   const chip = (to: number, arrow: string, title: string, glows: boolean) =>
     html`<button type="button" class="btn sm${glows && ' near'}" data-rn-case="${to}" title="${title}">${arrow} ${to}</button>`
   const less =
-    down !== null &&
-    chip(down, '▼', down === 0 ? 'Down to nothing — takes the line off' : `Down to ${cases(down)}`, downGlows)
-  const more = up !== null && chip(up, '▲', `Up to ${cases(up)}`, upGlows)
+    caseBelow !== null &&
+    chip(
+      caseBelow,
+      '▼',
+      caseBelow === 0 ? 'Down to nothing — takes the line off' : `Down to ${cases(caseBelow)}`,
+      downGlows,
+    )
+  const more = caseAbove !== null && chip(caseAbove, '▲', `Up to ${cases(caseAbove)}`, upGlows)
   return html`${less}${less && more && ' '}${more}`
 }

@@ -73,7 +73,7 @@ export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: 
 ) {
   /** The rows on file by their position in the kit. */
   const byPlace = new Map(onFile.map(row => [row.position, row]))
-  const places = new Set(rows.map(row => row.position))
+  const positions = new Set(rows.map(row => row.position))
   const isOnFile = (row: Wanted) => {
     const old = byPlace.get(row.position)
     return (
@@ -82,5 +82,5 @@ export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: 
       old.resolved_id === row.resolved_id
     )
   }
-  return { written: rows.filter(row => !isOnFile(row)), surplus: onFile.filter(row => !places.has(row.position)) }
+  return { written: rows.filter(row => !isOnFile(row)), surplus: onFile.filter(row => !positions.has(row.position)) }
 }

@@ -4,7 +4,7 @@
 /** How many bytes an archive may have once it is unpacked. Even a small file can unpack to any size. */
 const mostUnpacked = 200e6
 
-const broken = () => new Error('This archive is damaged.')
+const damagedError = () => new Error('This archive is damaged.')
 
 const crcTable = Uint32Array.from({ length: 256 }, (_, n) => {
   for (let bit = 0; bit < 8; bit++) n = n & 1 ? 0xedb88320 ^ (n >>> 1) : n >>> 1
@@ -27,7 +27,7 @@ async function inflate(packed: Uint8Array<ArrayBuffer>, size: number): Promise<U
     whole.set(value!, length)
     length += value!.length
   }
-  if (length !== size) throw broken()
+  if (length !== size) throw damagedError()
   return whole
 }
 
@@ -40,12 +40,12 @@ export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<
   // The end of the archive's directory is searched from the end of the file, because only a comment may stand behind it.
   let end = archive.byteLength - 22
   while (end >= 0 && four(end) !== 0x06054b50) end -= 1
-  if (end < 0) throw broken()
+  if (end < 0) throw damagedError()
   const entries = new Map<string, Uint8Array>()
   /** How many bytes the entries so far have, unpacked. */
   let total = 0
-  for (let count = two(end + 10), at = four(end + 16); count > 0; count--) {
-    if (four(at) !== 0x02014b50) throw broken()
+  for (let entriesLeft = two(end + 10), at = four(end + 16); entriesLeft > 0; entriesLeft--) {
+    if (four(at) !== 0x02014b50) throw damagedError()
     /** `method`: how the entry is packed; 0 if it is not. `crc`: its checksum. `start`: where it begins in the archive. */
     const [method, crc, packedSize, size, nameLength, start] = [
       two(at + 10),
@@ -62,7 +62,7 @@ export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<
     if (total > mostUnpacked) throw new Error('This archive holds too much.')
     const packed = new Uint8Array(archive, start + 30 + two(start + 26) + two(start + 28), packedSize)
     const content = method === 0 ? packed : await inflate(packed, size)
-    if (crc32(content) !== crc) throw broken()
+    if (crc32(content) !== crc) throw damagedError()
     entries.set(name, content)
   }
   return entries

@@ -34,7 +34,7 @@ export function figureIn<Other>(cell: Cell | undefined, unread: (written: string
 /** What the figures of a column count. */
 export type Unit = 'money' | 'wage' | 'hours' | 'pieces' | 'gallons' | 'quarts' | 'share'
 
-const [gallons, quarts] = [/^gal(lon)?s?$/, /^(qt|quart)s?$/]
+const [gallonWords, quartWords] = [/^gal(lon)?s?$/, /^(qt|quart)s?$/]
 
 /** The units that may follow a figure, and how much each is in the unit of the column. */
 const unitWords: Record<Unit, [word: RegExp, worth: number][]> = {
@@ -46,12 +46,12 @@ const unitWords: Record<Unit, [word: RegExp, worth: number][]> = {
   ],
   pieces: [[/^(ea|each|(pc|piece|unit|bottle|can)s?)$/, 1]],
   gallons: [
-    [gallons, 1],
-    [quarts, 1 / 4],
+    [gallonWords, 1],
+    [quartWords, 1 / 4],
   ],
   quarts: [
-    [quarts, 1],
-    [gallons, 4],
+    [quartWords, 1],
+    [gallonWords, 4],
   ],
   share: [[/^%$/, 1 / 100]],
 }
@@ -62,7 +62,7 @@ const unitWords: Record<Unit, [word: RegExp, worth: number][]> = {
  * can't have, stays as it is, and can't be read.
  */
 export function withoutUnit(cell: Cell | undefined, unit: Unit): Cell | undefined {
-  const [, minus, dollarSign, figure, word = ''] =
+  const [, sign, dollarSign, figure, word = ''] =
     /^([+-]?)(\$?)\s*(-?[\d.,\s]*\d)\.?\s*([%/\p{L}][\p{L}\s./]*)?$/u.exec(
       typeof cell === 'string' ? cell.trim() : '',
     ) ?? []
@@ -78,7 +78,7 @@ export function withoutUnit(cell: Cell | undefined, unit: Unit): Cell | undefine
   // After a dollar sign, 1,234 can only mean thousands: nobody writes dollars with three decimals.
   const isClear = !inThousands || !withComma || inThousands === withComma || dollarSign
   const meant = isPlainNumber(figure) ? figure : isClear && (inThousands || withComma)
-  const value = meant ? Number(minus + meant) : NaN
+  const value = meant ? Number(sign + meant) : NaN
   return Number.isNaN(value) ? cell : Number((value * worth).toPrecision(12))
 }
 

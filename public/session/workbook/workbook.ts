@@ -216,14 +216,14 @@ function sheetNames(names: string[]): string[] {
 export async function saveWorkbook(fileName: string, sheets: NewSheet[]): Promise<void> {
   const { CFB, utils, write } = await loadXlsx()
   const book = utils.book_new()
-  const names = sheetNames(sheets.map(({ name }) => name))
+  const tabNames = sheetNames(sheets.map(({ name }) => name))
   for (const [i, { rows, widths, fractions }] of sheets.entries()) {
     const sheet = utils.aoa_to_sheet(rows, { dense: true })
     for (const cell of fractions ? sheet['!data']!.flat() : []) {
       if (cell?.t === 'n' && !Number.isInteger(cell.v)) cell.z = fractions
     }
     sheet['!cols'] = widths.map(wch => ({ wch }))
-    utils.book_append_sheet(book, sheet, names[i])
+    utils.book_append_sheet(book, sheet, tabNames[i])
   }
   const archive = CFB.read(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx' })), { type: 'array' })
   for (const [i, { frozen }] of sheets.entries()) {

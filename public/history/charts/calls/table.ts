@@ -11,8 +11,8 @@ const sourceOf = ({ document }: Call): Markup =>
 
 /** The calls as a table, the newest first. */
 export function callTable(calls: Call[]): Markup {
-  const cost = calls.reduce((sum, call) => sum + call.cost, 0)
-  const total = calls.reduce((sum, call) => sum + call.total, 0)
+  const totalCost = calls.reduce((sum, call) => sum + call.cost, 0)
+  const totalWithIncentives = calls.reduce((sum, call) => sum + call.total, 0)
   return html`<div class="scroll calls" tabindex="0" role="group" aria-label="Calls">
     <table>
       <thead>
@@ -42,9 +42,9 @@ export function callTable(calls: Call[]): Markup {
         <tr>
           <td>${counted(calls.length, 'call')}</td>
           <td></td>
-          <td class="n">${usd(cost)}</td>
-          <td class="n">${usd(total - cost)}</td>
-          <td class="n">${usd(total)}</td>
+          <td class="n">${usd(totalCost)}</td>
+          <td class="n">${usd(totalWithIncentives - totalCost)}</td>
+          <td class="n">${usd(totalWithIncentives)}</td>
           <td></td>
         </tr>
       </tfoot>

@@ -104,14 +104,14 @@ function openStrip(price: HTMLElement): void {
   const row = page.SALES.find(one => correctionKey(one) === price.dataset.price)
   const priceRow = price.closest('tr')
   if (!row || !priceRow) return
-  const seen = correctionOf(row)
-  const wrapper = element<HTMLTableElement>(html`<table>${stripOf(row, seen, priceRow.cells.length)}</table>`)
+  const seenCorrection = correctionOf(row)
+  const wrapper = element<HTMLTableElement>(html`<table>${stripOf(row, seenCorrection, priceRow.cells.length)}</table>`)
   const tableRow = wrapper.rows[0]!
   openedStrip = {
     tableRow,
     row,
-    seen,
-    id: seen?.id ?? crypto.randomUUID(),
+    seen: seenCorrection,
+    id: seenCorrection?.id ?? crypto.randomUUID(),
     card: price.closest('.card')!.id,
     by: page.ME?.id,
     isTyped: false,

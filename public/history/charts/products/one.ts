@@ -85,7 +85,7 @@ function dealersProduct({ year, upto }: Report): Markup {
 function sellersCard(report: Report): Markup {
   const { year, upto } = report
   const rows = sellerSums(report)
-  const [where, head] = isByDealer() ? ['dealer', 'Dealer'] : ['territory', 'Territory']
+  const [sellerWord, heading] = isByDealer() ? ['dealer', 'Dealer'] : ['territory', 'Territory']
   const largest = Math.max(0, ...rows.map(({ ytd }) => ytd))
   const sum = (of: 'ytd' | 'pytd') => rows.reduce((total, row) => total + row[of], 0)
   const figureCells = (ytd: number, pytd: number, first: Markup) =>
@@ -96,7 +96,7 @@ function sellersCard(report: Report): Markup {
     <table class="ranked">
       <thead>
         <tr>
-          <th class="name">${head}</th>
+          <th class="name">${heading}</th>
           <th class="n">Revenue ${year}</th>
           <th class="n">Same months ${year - 1}</th>
           <th class="n">YoY</th>
@@ -120,7 +120,7 @@ function sellersCard(report: Report): Markup {
     </table>
   </div>`
   const sub = `Reported sales of this product, ${year} ${spanWords(upto)}, against the same months ${year - 1}. Click a row to go down a level with the product kept.`
-  return card('hProduct', html`${chosenProductName()} by ${where}${guide}`, sub, table)
+  return card('hProduct', html`${chosenProductName()} by ${sellerWord}${guide}`, sub, table)
 }
 
 /** The card with the parts of a product line. A product line is a name that several parts are reported under. */
@@ -159,12 +159,12 @@ export function lineCard(report: Report): Markup | null {
 
 /** A dealer's year beside the two before it. */
 export function monthsCard(report: Report): Markup {
-  const { year, upto, label, cur, prev, prev2 } = report
+  const { year, upto, figureName, cur, prev, prev2 } = report
   const years = [cur, prev, prev2].map((months, ago) => ({
     year: year - ago,
     months,
     calls: ago < 2 ? dMonths(chosen.dealer!, year - ago, 'visits') : undefined,
   }))
-  const sub = `${label}, three years across, with the calls each month. The year line compares ${year}'s months so far with the same months of ${year - 1}.`
+  const sub = `${figureName}, three years across, with the calls each month. The year line compares ${year}'s months so far with the same months of ${year - 1}.`
   return card('hMonths', 'Month by month', sub, monthsTable(years, upto, isUnknown(report)))
 }
