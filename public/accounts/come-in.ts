@@ -26,7 +26,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   readDistributorRules()
   // The list is requested for the territory in the address before anybody has checked that this territory exists.
   if (wanted) readList.begin(wanted)
-  const territories = Promise.resolve(readTerritories())
+  const territoriesRead = Promise.resolve(readTerritories())
   if (page.WANT_A) {
     askDetails.begin(page.WANT_A)
     askVisits.begin(page.WANT_A)
@@ -34,7 +34,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   // `isBarred`: whether only others cover the territory in the address.
   const [id, isBarred] = await Promise.all([territory, wanted ? isOthersTerritory(wanted, me) : false])
   const pickTerritory = { page: 'accounts.html', what: 'Accounts belong to a territory' }
-  page.TERR = await settleTerritory(me, id, pickTerritory, territories)
+  page.TERR = await settleTerritory(me, id, pickTerritory, territoriesRead)
   if (!page.TERR) return
   if (isBarred && page.TERR.id === wanted) return sayNotYours(page.TERR.name, 'its accounts are kept', 'accounts.html')
   await loadList()

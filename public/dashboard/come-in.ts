@@ -39,9 +39,9 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   // Warehouse people can read some of the documents, and none of the calls and quotas: their figures would be far too low.
   if (!mayUseRepPage(role, html`The Sales Tracker is for reps and distributor admins. ${yourLogin(role)}`)) return
-  const weekEnd = rnLoadWeekEnd(client, distributor_id)
-  const account = rnParam('a')
-  if (account) return openAccount(account, me, weekEnd)
+  const weekEndRead = rnLoadWeekEnd(client, distributor_id)
+  const accountId = rnParam('a')
+  if (accountId) return openAccount(accountId, me, weekEndRead)
   askPeriods.begin(distributor_id!)
   const wanted = rnParam('t')
   const isDistributorLevel = rnLevel(role) === 'distributor'
@@ -50,7 +50,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (!scope) return
   assign(page, scope, { SOLD: null })
   drawHead(role)
-  await weekEnd
+  await weekEndRead
   if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
   beginSales()
   /** `internal`: the throw-away accounts. */

@@ -56,22 +56,22 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   readRound.begin()
   // The warehouse's id and name; null for people who don't look after its stock.
   const warehouse = isAdmin || role === 'warehouse_manager' ? readWarehouse().then(({ data }) => data) : null
-  const letterhead = client
+  const letterheadRead = client
     .from('rn_letterhead')
     .select('*')
     .limit(1)
     .maybeSingle()
     .then(({ data }) => data)
-  const weekEnd = rnLoadWeekEnd(client, distributor_id)
+  const weekEndRead = rnLoadWeekEnd(client, distributor_id)
   await loadRights()
   const location = await warehouse
   if (location) showStock(location)
 
-  await weekEnd
+  await weekEndRead
   await loadQueue()
   show('queue')
   await takeBackVerify()
-  page.LETTERHEAD = await letterhead
+  page.LETTERHEAD = await letterheadRead
   if (page.CAN.deliver) await loadRound()
   isComplete = true
 }

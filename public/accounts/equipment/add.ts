@@ -81,7 +81,7 @@ function readTyped() {
 
 export async function addMachine(): Promise<void> {
   const { part, placed, cost } = boxes()
-  const account = equipment.EQUIP_FOR
+  const accountId = equipment.EQUIP_FOR
   if (!part.value.trim()) {
     eqSay('Which part number?')
     return part.focus()
@@ -98,7 +98,7 @@ export async function addMachine(): Promise<void> {
   eqSay('Saving…', 'busy')
   // Why the machine's cost is missing, if its price could not be looked up; else null.
   const unpriced = await whyUnpriced([boxes()], sayPrice)
-  if (!isOpen(account)) return
+  if (!isOpen(accountId)) return
   if (unpriced) {
     eqSay(unpriced)
     return cost.focus()
@@ -106,13 +106,13 @@ export async function addMachine(): Promise<void> {
   const { machine, fromId, isOwned } = readTyped()
   lockBoxes(true)
   noteSent('machines', newId)
-  const done = await act('rn_equipment_place', account, { p_machines: [machine], p_from: fromId }, register => {
+  const done = await act('rn_equipment_place', accountId, { p_machines: [machine], p_from: fromId }, register => {
     if (!sayIfSaved('machines', register)) return
     noteSent('machines', null)
     if (equipment.EQUIP_ADDING) clearBoxes()
   })
   if (!('why' in done) || !done.isUnsure) noteSent('machines', null)
-  if (!isOpen(account)) return
+  if (!isOpen(accountId)) return
   if ('why' in done) {
     lockBoxes(!!done.isUnsure)
     return eqSay(`Failed: ${done.why}`)

@@ -81,7 +81,7 @@ export function toggleDocuments(): void {
 
 /** Saves whether a document's incentives were paid before this system kept track of them, so that the pots leave them out. */
 export async function setPotOutside(id: string, isOutside: boolean): Promise<void> {
-  const account = spiff.FOR
+  const accountId = spiff.FOR
   const table = () => client.from('rn_invoices')
   /** Finds the document only if the change is on file: its answer may have been lost. */
   const readIfDone = () => {
@@ -93,7 +93,7 @@ export async function setPotOutside(id: string, isOutside: boolean): Promise<voi
     await confirmChange(await table().update({ spiff_paid_outside_at }).eq('id', id).select('id'), readIfDone),
   )
   // Another account's documents show by now.
-  if (spiff.FOR !== account) return
+  if (spiff.FOR !== accountId) return
   const document = spiff.POT_DOCS.find(one => one.id === id)
   if (document && why === null) document.outside = isOutside
   drawPot()

@@ -27,8 +27,8 @@ export function askRetire({ id, name, kind }: Pick<Person, 'id' | 'name' | 'kind
 
 /** Retires a person, or brings them back if `retire` is false. */
 export async function retirePerson(id: string, retire: boolean): Promise<void> {
-  const account = page.CURRENT?.id
-  if (!account || !id) return
+  const accountId = page.CURRENT?.id
+  if (!accountId || !id) return
   const change = retire ? { retired_at: new Date().toISOString(), source: 'manual' } : { retired_at: null }
   const { retired_at } = change
   const columns = 'id, retired_at, name'
@@ -42,10 +42,10 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
   if (answer.error) return rnSay(`${title}: ${answer.error.message}`)
   const [row] = answer.data
   if (!row) return rnSay(`${title} -- this login may not change this account's people.`)
-  if (page.CURRENT?.id !== account) return
+  if (page.CURRENT?.id !== accountId) return
   correctPerson(id, { ...change, retired_at: row.retired_at })
   await changed('people')
-  if (page.SPIFF?.forAccount() === account)
+  if (page.SPIFF?.forAccount() === accountId)
     page.SPIFF.say(retire ? `Retired ${row.name}.` : `${row.name} is back on the grid.`)
 }
 

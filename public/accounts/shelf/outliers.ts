@@ -37,7 +37,7 @@ function outliersIn(rows: LineIncentives[], account: string): Map<string, string
 }
 
 export async function loadIncentiveOutliers(): Promise<void> {
-  const account = shelf.of
+  const accountId = shelf.of
   const partNumbers = [...new Set(shelf.SHELF.map(({ part_no }) => part_no.trim().toUpperCase()).filter(Boolean))]
   const accounts = page.ACCTS.map(({ id }) => id)
   if (!partNumbers.length || accounts.length < 3) return
@@ -55,9 +55,9 @@ export async function loadIncentiveOutliers(): Promise<void> {
     ),
   )
   // With some accounts unread, nobody can say what the rest of the territory pays.
-  if (shelf.of !== account || !answers.every(isLive)) return
+  if (shelf.of !== accountId || !answers.every(isLive)) return
   shelf.OUTLIERS = outliersIn(
     answers.flatMap(({ data }) => data),
-    account,
+    accountId,
   )
 }

@@ -28,20 +28,20 @@ interface Found {
 
 /** `wanted`: the fiscal year that was asked for; null for the current one. */
 async function read(wanted: string | number | null): Promise<Found | { why: string }> {
-  const territory = page.TERR!.id
+  const territoryId = page.TERR!.id
   quotas.saved = []
-  const [plans] = await Promise.all([readPlans(territory), readCommon()])
+  const [plans] = await Promise.all([readPlans(territoryId), readCommon()])
   if (plans.error) return { why: plans.error.message }
   const PLAN = pickPlan(plans.data, rnToday(), wanted)
   const found = { PLANS: plans.data, PLAN, stored: new Map(), app: new Map(), short: [] }
   if (!PLAN) return found
   const weeks = planWeeks(PLAN)
   /** `stored`: figures that were typed or came from a workbook. `own`: those of this system's own documents. */
-  const [stored, own] = await Promise.all([readStored(weeks, territory), readApp(weeks, territory)])
+  const [stored, own] = await Promise.all([readStored(weeks, territoryId), readApp(weeks, territoryId)])
   return {
     ...found,
     stored: storedByWeek(stored.data),
-    app: own.app.get(territory) ?? new Map(),
+    app: own.app.get(territoryId) ?? new Map(),
     short: [whyUnread(stored) !== null && 'the typed weeks', own.error !== null && 'the documents'].filter(
       what => what !== false,
     ),

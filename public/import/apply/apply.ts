@@ -13,21 +13,21 @@ import { writeMemberships, writeOemPrices } from './prices.ts'
 import { columnsToWrite } from './rows.ts'
 
 async function apply(parsed: Parsed): Promise<void> {
-  const distributor = page.ME?.distributor_id
-  if (!distributor) throw new Error('No distributor on your profile')
+  const distributorId = page.ME?.distributor_id
+  if (!distributorId) throw new Error('No distributor on your profile')
   /** Which columns of the catalogue the import writes. */
   const columns = columnsToWrite(parsed)
   say('Price lists…')
   /** What the catalogue held before the import. */
-  const onFile = await readOnFile(parsed, distributor)
+  const onFile = await readOnFile(parsed, distributorId)
   /** The ids of the price lists, by name. */
-  const lists = await writeLists(parsed, onFile, distributor)
+  const lists = await writeLists(parsed, onFile, distributorId)
   /** The workbook's products, as the catalogue has them now. */
-  const products = await writeProducts(parsed, columns, onFile, distributor)
+  const products = await writeProducts(parsed, columns, onFile, distributorId)
   /** The ids of the products, by part number and by short number. */
   const productIds = bySpelling(products)
-  await writeContents(parsed, columns, onFile, products, distributor)
-  await writeMemberships(parsed, lists, productIds, onFile.prices, distributor)
+  await writeContents(parsed, columns, onFile, products, distributorId)
+  await writeMemberships(parsed, lists, productIds, onFile.prices, distributorId)
   if (parsed.withPricing && parsed.oem.size) await writeOemPrices(parsed, productIds)
   prog(100)
   say('Done.', 'ok')

@@ -77,13 +77,13 @@ async function read(file: File, request: number): Promise<string | Found> {
   }
   page.TAB_FILE = key
 
-  const distributor = page.ME?.distributor_id
-  const lists = distributor ? await readLists(distributor) : { data: [], error: null }
+  const distributorId = page.ME?.distributor_id
+  const lists = distributorId ? await readLists(distributorId) : { data: [], error: null }
   if (lists.error) return unreadMessage('The price lists on file', lists.error)
   const LISTS_ON_FILE = lists.data.map(({ name }) => name)
   const TABS = tabsOf(sheets, page.TAB_OFF, LISTS_ON_FILE, new Date().getFullYear())
   /** The answer with the catalogue's part numbers. */
-  const spellings = distributor ? await readSpellings(distributor) : { data: [], error: null }
+  const spellings = distributorId ? await readSpellings(distributorId) : { data: [], error: null }
   if (spellings.error) return unreadMessage("The catalogue's part numbers", spellings.error)
   const PARSED = readTabs(TABS, {
     withPricing: boxOf('pricing').checked,

@@ -6,15 +6,15 @@ import { accountOf, type Dealer } from './match.ts'
 
 function line(dealer: Dealer): Markup {
   const { key, label, paidPeopleCount } = dealer
-  const chosen = accountOf(dealer, page.MAP, page.ACCTS)
+  const chosenId = accountOf(dealer, page.MAP, page.ACCTS)
   const option = (value: string, words: string) =>
-    html`<option value="${value}"${value === (chosen ?? '') && html` selected`}>${words}</option>`
+    html`<option value="${value}"${value === (chosenId ?? '') && html` selected`}>${words}</option>`
   return html`<tr>
     <td>${label || html`<span class="muted">(no dealership on the sheet)</span>`}</td>
     <td class="n">${paidPeopleCount}</td>
     <td><select data-dealer="${key}" aria-label="Account of ${label || 'those without a dealership'}" autocomplete="off">
       ${option('', '— choose —')}${page.ACCTS.map(({ id, name, archived_at }) => option(id, archived_at ? `${name} (retired)` : name))}${option('skip', 'Leave these people out')}
-    </select>${!chosen && html` <span class="gold">choose one</span>`}</td>
+    </select>${!chosenId && html` <span class="gold">choose one</span>`}</td>
   </tr>`
 }
 

@@ -55,11 +55,11 @@ async function writeAll(adds: PlanEntry[], fills: PlanEntry[], written: Written)
 }
 
 async function apply(): Promise<void> {
-  const territory = page.TERR!
+  const territoryId = page.TERR!
   // What the rep has ticked, by the entries' keys.
   const tickedBefore = new Map([...ticked('add'), ...ticked('fill')].map(entry => [entry.key, entry]))
   tell('applyMsg', 'Checking the accounts again…', 'busy')
-  const before = await readTerritory(territory)
+  const before = await readTerritory(territoryId)
   if ('why' in before) return tell('applyMsg', before.why)
   useTerritory(before)
   tickAgain(tickedBefore)
@@ -68,7 +68,7 @@ async function apply(): Promise<void> {
 
   const written: Written = { added: [], filled: 0, refused: 0 }
   const whyStopped = await writeAll(adds, fills, written)
-  const after = await readTerritory(territory)
+  const after = await readTerritory(territoryId)
   if (!('why' in after)) useTerritory(after)
   if (whyStopped)
     tell(

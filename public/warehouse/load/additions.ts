@@ -76,13 +76,13 @@ function lookForAddition(): void {
 
 /** Adds a part to the load, by the number that was typed. */
 async function add(typed: string, qty: number): Promise<void> {
-  const { id: load, distributor_id } = page.DOC!
+  const { id: loadId, distributor_id } = page.DOC!
   tell('extraMsg', 'Looking it up…', 'busy')
   const product = await lookUp(typed)
   if (!product) return
   const { part_no } = product
   // An earlier addition to this load that got no answer.
-  const before = UNANSWERED.get(load)
+  const before = UNANSWERED.get(loadId)
   const id = before?.typed === typed ? before.id : crypto.randomUUID()
   const addition = {
     id,
@@ -91,11 +91,11 @@ async function add(typed: string, qty: number): Promise<void> {
     qty,
     twin: page.LINES.find(line => partKey(line.part_no) === partKey(part_no)),
   }
-  UNANSWERED.set(load, addition)
+  UNANSWERED.set(loadId, addition)
   const { name } = page.ME!
   const { error } = await lines().insert({
     id,
-    stock_doc_id: load,
+    stock_doc_id: loadId,
     distributor_id,
     ...product,
     qty_requested: qty,
@@ -103,10 +103,10 @@ async function add(typed: string, qty: number): Promise<void> {
     added_at: new Date().toISOString(),
     note: `added at the warehouse${name ? ` by ${name}` : ''} ${rnToday()}`,
   })
-  await reopen(load)
+  await reopen(loadId)
   // 23505: the line's id exists already, because an earlier press has saved it.
-  if (UNANSWERED.has(load) && (!error || error.code === '23505')) noteAdded(load, addition)
-  if (!UNANSWERED.has(load)) return
+  if (UNANSWERED.has(loadId) && (!error || error.code === '23505')) noteAdded(loadId, addition)
+  if (!UNANSWERED.has(loadId)) return
   const words = `Could not add it: ${error!.message}`
   if (isEditable()) tell('extraMsg', words)
   else say(words)
@@ -128,7 +128,7 @@ async function addPartToLoad(): Promise<void> {
 async function savePulledAdditions(additions: PullLine[]): Promise<void> {
   // Only the quantities of these additions are saved, not those on the rest of the sheet.
   if (!(await savePulled(true, additions))) return
-  const [pulledStamp, { id: load }] = [{ pulled_at: new Date().toISOString(), pulled_by: page.ME!.id }, page.DOC!]
+  const [pulledStamp, { id: loadId }] = [{ pulled_at: new Date().toISOString(), pulled_by: page.ME!.id }, page.DOC!]
   const answers = []
   for (const some of batches(additions))
     answers.push(
@@ -143,7 +143,7 @@ async function savePulledAdditions(additions: PullLine[]): Promise<void> {
         .select('id'),
     )
   const error = answers.find(answer => answer.error)?.error
-  await reopen(load)
+  await reopen(loadId)
   // The additions that this person has marked as pulled.
   const mine = page.LINES.filter(
     ({ id, pulled_by }) => pulled_by === page.ME!.id && additions.some(line => line.id === id),

@@ -20,12 +20,12 @@ const signatureColumns = 'status, pulled_by, pulled_at, verified_by, verified_at
 
 /** Signs the load. Answers whether this person's signature is on it. If not, the reason has been shown. */
 async function sign(field: Signature): Promise<boolean> {
-  const [{ id }, me] = [page.DOC!, page.ME!.id!]
+  const [{ id }, myId] = [page.DOC!, page.ME!.id!]
   // `seen`: the lines as they are on the screen. If somebody has changed them since, nothing is signed, and no row comes back.
   const seen = page.LINES.map(({ id, qty_requested, qty_received }) => ({ id, qty_requested, qty_received }))
   // oxlint-disable-next-line fieldhand/one-way -- signs the load as it was seen
   const { data, error, status } = await stockDocs()
-    .update(field === 'pulled_by' ? { pulled_by: me, seen } : { verified_by: me, seen })
+    .update(field === 'pulled_by' ? { pulled_by: myId, seen } : { verified_by: myId, seen })
     .eq('id', id)
     .eq('status', 'draft')
     .select(signatureColumns)
@@ -36,7 +36,7 @@ async function sign(field: Signature): Promise<boolean> {
   }
   // If no row comes back, the load on file tells whether this press, or one before, has signed it.
   const onFile = data?.[0] ?? (await stockDocs().select(signatureColumns).eq('id', id).maybeSingle()).data
-  if (onFile?.[field] === me) {
+  if (onFile?.[field] === myId) {
     assign(page.DOC!, onFile)
     return true
   }

@@ -40,11 +40,11 @@ async function chooseList(territory: string): Promise<string | null> {
 
 /** The prices of a load's parts. Null if they can't be read, or if no store of the territory has a price list. */
 async function priceBasis({ territory_id, distributor_id }: Load, lines: PullLine[]): Promise<PriceBasis | null> {
-  const chosen = territory_id && (await chooseList(territory_id))
-  if (!chosen) return null
+  const listId = territory_id && (await chooseList(territory_id))
+  if (!listId) return null
   // `canon`: which product each part number means.
   const [list, canon] = await Promise.all([
-    client.from('rn_price_lists').select('name').eq('id', chosen).maybeSingle(),
+    client.from('rn_price_lists').select('name').eq('id', listId).maybeSingle(),
     forIds([...new Set(lines.map(({ part_no }) => partKey(part_no)))], some =>
       rnFetchAll(
         () =>
@@ -64,7 +64,7 @@ async function priceBasis({ territory_id, distributor_id }: Load, lines: PullLin
       client
         .from('rn_current_prices')
         .select('product_id, price')
-        .eq('price_list_id', chosen)
+        .eq('price_list_id', listId)
         .not('price', 'is', null)
         .in('product_id', some),
     ),

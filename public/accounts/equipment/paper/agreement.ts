@@ -98,9 +98,9 @@ async function hasWording(): Promise<boolean> {
 
 /** Opens the form, if an agreement can be made for this store. */
 async function startAgreement(): Promise<void> {
-  const account = equipment.EQUIP_FOR
+  const accountId = equipment.EQUIP_FOR
   eqSay('Looking up the agreement wording...', 'busy')
-  if (!(await hasWording()) || !(await mayOpenNew('agreements')) || !isOpen(account)) return
+  if (!(await hasWording()) || !(await mayOpenNew('agreements')) || !isOpen(accountId)) return
   agreementId = crypto.randomUUID()
   draw(
     $('agreeSub'),
@@ -155,7 +155,7 @@ const lacksPartNumber = (row: HTMLElement): boolean =>
 
 /** Makes the agreement, for the machines that are typed and for those at the store that are ticked. */
 async function raiseAgreement(): Promise<void> {
-  const account = equipment.EQUIP_FOR
+  const accountId = equipment.EQUIP_FOR
   const wrongRow = machineRows().find(row => !boxIn(row, 'cost').checkValidity())
   if (wrongRow) {
     say('The cost has to be a dollar amount, 0 or more.')
@@ -179,7 +179,7 @@ async function raiseAgreement(): Promise<void> {
   const { machines, done } = await withDialogLocked('mAgree', async () => {
     const machines = typedMachines()
     noteSent('agreements', agreementId)
-    const done = await act('rn_equipment_place', account, {
+    const done = await act('rn_equipment_place', accountId, {
       p_machines: machines,
       p_from: originIn('agreeFrom').fromId,
       p_agreement: { id: agreementId, agreement_date: rnToday() },

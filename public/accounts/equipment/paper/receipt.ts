@@ -43,8 +43,8 @@ const machineBlock = (machine: Machine) => html`<section data-id="${machine.id}"
 
 /** Opens the form with all machines that are lent to the store. */
 async function startReturn(): Promise<void> {
-  const account = equipment.EQUIP_FOR
-  if (!(await mayOpenNew('receipts')) || !isOpen(account)) return
+  const accountId = equipment.EQUIP_FOR
+  if (!(await mayOpenNew('receipts')) || !isOpen(accountId)) return
   const lent = equipment.EQUIP_ROWS.filter(isLent)
   if (!lent.length) return eqSay('Nothing on site to collect.')
   receiptId = crypto.randomUUID()
@@ -78,7 +78,7 @@ const tickedMachines = () =>
 
 /** Marks the ticked machines as returned, and makes the receipt for them. */
 async function raiseReturn(): Promise<void> {
-  const account = equipment.EQUIP_FOR
+  const accountId = equipment.EQUIP_FOR
   const machines = tickedMachines()
   const date = $<HTMLInputElement>('returnDate').value
   if (!machines.length) return say('Tick at least one machine.')
@@ -94,7 +94,7 @@ async function raiseReturn(): Promise<void> {
   say('Raising…', 'busy')
   noteSent('receipts', receiptId)
   const done = await withDialogLocked('mReturn', () =>
-    act('rn_equipment_collect', account, { p_machines: machines, p_on: date, p_receipt: receiptId }),
+    act('rn_equipment_collect', accountId, { p_machines: machines, p_on: date, p_receipt: receiptId }),
   )
   if ('why' in done) {
     $('returnBody').inert = !!done.isUnsure

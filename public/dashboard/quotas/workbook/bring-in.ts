@@ -28,12 +28,12 @@ async function readFile(file: File): Promise<void> {
       'topMsg',
       `${file.name}: no sheet with Date in column A beside Weekly Sales in column H, so nothing was read.`,
     )
-  const territory = page.TERR!.id
+  const territoryId = page.TERR!.id
   const [plans, stored] = await Promise.all([
-    readPlans(territory),
+    readPlans(territoryId),
     readStored(
       book.weeks.map(({ date }) => date),
-      territory,
+      territoryId,
     ),
   ])
   const why = whyUnread(plans) ?? whyUnread(stored)
