@@ -77,6 +77,7 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
   const visits = parseVisits(wb, shelf.ok ? shelf.items : [], keyOf, (date, week) =>
     rnVisitDateCheck(date, week, today),
   )
+  /** `spiff`: the people on the workbook's spiff tab. `age`: how old the workbook is. */
   const { spiff, age } = peopleAndAge(wb, visits, file, Number(today.slice(0, 4)))
   return {
     store: over?.tab ?? null,

@@ -101,6 +101,7 @@ async function write(): Promise<number | string> {
     if (problem !== null) return `The quotas could not be saved, so nothing else was written: ${problem}`
     pending.isSetUp = true
   }
+  /** How many weeks are written. */
   let written = 0
   // Weeks that lack the same figure are written together: in one request for all, the figure that a week lacks would be cleared there.
   for (const weeks of grouped(

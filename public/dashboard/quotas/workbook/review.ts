@@ -27,6 +27,7 @@ export interface Review {
 }
 
 export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review {
+  /** The date of the first week in the workbook. */
   const first = book.weeks[0]!.date
   const year = Number(book.weeks.at(-1)!.date.slice(0, 4))
   /** The stored weeks by their week endings. */
