@@ -60,7 +60,7 @@ async function readWholePlan() {
   /** The ids of stores that have calls here, but aren't among the territory's stores any more. */
   const otherStores = new Set(calls.data.map(({ account_id }) => account_id))
   for (const store of stores) otherStores.delete(store)
-  const [settings, lastVisits, retired, visits] = await Promise.all([
+  const [settings, lastVisits, retiredNames, visits] = await Promise.all([
     readSettings(stores),
     readLastVisits(stores),
     readRetired(territory, [...otherStores]),
@@ -81,7 +81,7 @@ async function readWholePlan() {
     unread = whyUnread([callsAgain])
     if (!unread) plan.calls = callsAgain.data
   }
-  return { accounts, plan, lastVisits, retired, unread, noSettings: !!settings.error }
+  return { accounts, plan, lastVisits, retired: retiredNames, unread, noSettings: !!settings.error }
 }
 
 /** Whether the screen shows a complete plan. A complete one stays on the screen when only a part of a newer plan could be read. */

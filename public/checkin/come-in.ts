@@ -19,13 +19,13 @@ import { showFirstWeek } from './week.ts'
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (!mayUseRepPage(role, html`Check-in is for reps and distributor admins. ${yourLogin(role)}`)) return
-  const wanted = rnParam('t')
+  const wantedTerritory = rnParam('t')
   // On which weekday weeks end, and which of them are turned in.
   const weeks = Promise.all([rnLoadWeekEnd(client, distributor_id), rnLoadPeriods(client, distributor_id)])
   // The territory that the page will most likely show: it is read ahead.
-  const home = wanted ?? (rnLevel(role) === 'distributor' ? null : territory_id)
+  const home = wantedTerritory ?? (rnLevel(role) === 'distributor' ? null : territory_id)
   if (home) readTerritoryFacts.begin(home)
-  const scope = await settleScope(me, wanted, {
+  const scope = await settleScope(me, wantedTerritory, {
     page: 'checkin.html',
     what: 'A check-in sheet is one territory’s week',
   })

@@ -17,9 +17,9 @@ import { page } from './state.ts'
 import { wireWeek } from './week.ts'
 import { wireWeeks } from './weeks/card.ts'
 
-const head = [wireWeek, wirePast, wireNone, wirePrint]
-const sheet = [wireCover, wireSales, wireOem, wireWeeks, wireLoans, wireLost, wireSave]
-const allTerritories = [wireOrgSales, wireOrgOem, wireOrgLoans]
+const headWires = [wireWeek, wirePast, wireNone, wirePrint]
+const sheetWires = [wireCover, wireSales, wireOem, wireWeeks, wireLoans, wireLost, wireSave]
+const orgWires = [wireOrgSales, wireOrgOem, wireOrgLoans]
 
-for (const wire of [...head, ...sheet, ...allTerritories]) wire()
+for (const wire of [...headWires, ...sheetWires, ...orgWires]) wire()
 startPage({ name: 'Check-in', page, open: comeIn })

@@ -54,15 +54,15 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
     ),
   ])
   const itemsOf = (sheet: Sheet | undefined) => items.data.filter(({ checkin_id }) => checkin_id === sheet?.id)
-  const own = sheets.data?.find(({ week_ending }) => week_ending === week)
+  const ownSheet = sheets.data?.find(({ week_ending }) => week_ending === week)
   return {
     sheets,
     items,
     // Whether another device has turned in or reopened a sheet.
     isOld: hasChangedSince(nearWeeks, sheets, territory),
     found: {
-      SHEET: own ?? null,
-      ITEMS: itemsOf(own),
+      SHEET: ownSheet ?? null,
+      ITEMS: itemsOf(ownSheet),
       CARRIED: takenAlong(sheets.data ?? [], week, first).map(sheet => carriedFrom(sheet, itemsOf(sheet))),
     },
   }
@@ -81,7 +81,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   const accounts = await facts.accounts
   // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
-  const [van, saved, DATA, waitingMoney] = await Promise.all([
+  const [vanAnswer, saved, DATA, waitingMoney] = await Promise.all([
     facts.van,
     readingSaved,
     readingSheet,
@@ -109,7 +109,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     GONE: new Set(DATA.accounts.flatMap(({ id }) => (ACCTS.has(id) ? [] : id))),
     DATA: hasStores ? DATA : null,
     INTERNAL: new Map(DATA.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? [[id, internal_kind]] : []))),
-    TSET: van.data ?? {},
+    TSET: vanAnswer.data ?? {},
     WAITING: waitingMoney.data,
     ...saved.found,
     UNREAD: [

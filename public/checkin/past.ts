@@ -10,13 +10,13 @@ const maxShown = 12
 
 export function drawPast(): void {
   const sheets = (RN_SHEETS ?? []).filter(({ territory_id }) => !page.TERR || territory_id === page.TERR.id)
-  const weeks = [...grouped(sheets, ({ week_ending }) => week_ending)].sort(([a], [b]) => (a < b ? 1 : -1))
-  $('past').hidden = !weeks.length
-  const olderCount = weeks.length - maxShown
-  redraw($('pastHead'), `Past check-ins (${weeks.length})`)
+  const sheetsByWeek = [...grouped(sheets, ({ week_ending }) => week_ending)].sort(([a], [b]) => (a < b ? 1 : -1))
+  $('past').hidden = !sheetsByWeek.length
+  const olderCount = sheetsByWeek.length - maxShown
+  redraw($('pastHead'), `Past check-ins (${sheetsByWeek.length})`)
   redraw(
     $('pastList'),
-    html`${weeks.slice(0, maxShown).map(([week, turnedIn]) => {
+    html`${sheetsByWeek.slice(0, maxShown).map(([week, turnedIn]) => {
       const { start, startKnown, weeks: span } = page.TERR ? periodOf(week, page.TERR.id) : rnPeriodFor(week)
       // When the first territory turned the week in.
       const first = turnedIn.map(({ submitted_at }) => submitted_at!).sort()[0]

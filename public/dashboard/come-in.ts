@@ -43,10 +43,13 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const accountId = rnParam('a')
   if (accountId) return openAccount(accountId, me, weekEndRead)
   askPeriods.begin(distributor_id!)
-  const wanted = rnParam('t')
+  const wantedTerritory = rnParam('t')
   const isDistributorLevel = rnLevel(role) === 'distributor'
-  askAccounts.begin(distributor_id!, wanted ?? (isDistributorLevel ? null : (territory_id ?? null)))
-  const scope = await settleScope(me, wanted, { page: 'dashboard.html', what: 'The dashboard reads one territory' })
+  askAccounts.begin(distributor_id!, wantedTerritory ?? (isDistributorLevel ? null : (territory_id ?? null)))
+  const scope = await settleScope(me, wantedTerritory, {
+    page: 'dashboard.html',
+    what: 'The dashboard reads one territory',
+  })
   if (!scope) return
   assign(page, scope, { SOLD: null })
   drawHead(role)

@@ -5,10 +5,10 @@ import { html, type Markup } from '../theme/index.ts'
 /** A number, which the database may answer as text. */
 type Figure = number | string | null | undefined
 
-const digits = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
+const oneDecimal = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
 
 /** A quantity with one decimal at most: 12,345 or 12,345.6. */
-export const number = (n: Figure): string => digits.format(Math.round((Number(n) || 0) * 10) / 10 + 0)
+export const number = (n: Figure): string => oneDecimal.format(Math.round((Number(n) || 0) * 10) / 10 + 0)
 
 /** -$1,235; what is no number is $0. */
 export function usd(amount: Figure): string {

@@ -73,7 +73,7 @@ export interface OrderInputs {
   territories: { name: string; windows: Demand[][] }[]
   specials: SpecialOrder[]
   /** What the warehouse holds of each part, by the part's key (`rnKeyOf`). */
-  shelf: Map<string, number>
+  warehouseStock: Map<string, number>
   /** Whether all of this could be read. */
   isWhole: boolean
 }
@@ -102,7 +102,7 @@ const byPart = new Intl.Collator('en', { numeric: true })
 
 /** The lines of the order. A typed quantity stays as long as somebody needs the part, or not everything could be read. */
 export function orderLines(
-  { territories, specials, shelf, isWhole }: OrderInputs,
+  { territories, specials, warehouseStock, isWhole }: OrderInputs,
   weeks: Week[],
   typed: OrderLine[],
 ): OrderLine[] {
@@ -124,7 +124,7 @@ export function orderLines(
       special: 0,
       aside: 0,
       specials: [],
-      wh: shelf.get(key) ?? null,
+      wh: warehouseStock.get(key) ?? null,
       need: 0,
       suggested: 0,
       own: false,

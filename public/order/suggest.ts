@@ -13,13 +13,13 @@ export const noteTakenOff = (key: string): void => void takenOff.add(key)
 
 /** Reads what the warehouse holds of each part, by the part's key (`rnKeyOf`). */
 async function readShelf() {
-  const shelf = new Map<string, number>()
-  if (!page.WH) return { shelf, error: null }
+  const warehouseStock = new Map<string, number>()
+  if (!page.WH) return { warehouseStock, error: null }
   const { data, error } = await client.rpc('rn_stock_order_shelf', {}, { get: true })
-  if (error) return { shelf, error }
+  if (error) return { warehouseStock, error }
   for (const { part_no, on_hand } of data as unknown as { part_no: string; on_hand: number }[])
-    shelf.set(rnKeyOf(part_no), (shelf.get(rnKeyOf(part_no)) ?? 0) + Number(on_hand))
-  return { shelf, error: null }
+    warehouseStock.set(rnKeyOf(part_no), (warehouseStock.get(rnKeyOf(part_no)) ?? 0) + Number(on_hand))
+  return { warehouseStock, error: null }
 }
 
 /** Reads all that the order is computed from. `stop`: where the slider stands, with its name and its factor (`times`). */
@@ -45,7 +45,7 @@ async function readNeeds() {
       }
     }),
   )
-  const [territories, specials, { shelf, error }] = await Promise.all([
+  const [territories, specials, { warehouseStock, error }] = await Promise.all([
     suggestions,
     client.rpc('rn_stock_order_specials'),
     readShelf(),
@@ -57,7 +57,7 @@ async function readNeeds() {
     territories,
     specials: (specials.data ?? []) as unknown as SpecialOrder[],
     specialsError: specials.error,
-    shelf,
+    warehouseStock,
     shelfError: error,
   }
 }
@@ -94,14 +94,14 @@ function suggestionWords({ stop, nextWeeks, territories, specials }: ReadNeeds):
 /** Reads all needs, computes the order anew and draws it. */
 const readAndDraw = newest(readNeeds, answer => {
   // `stop`: where the slider stands.
-  const { stop, nextWeeks, territories, specials, shelf, shelfError } = answer
+  const { stop, nextWeeks, territories, specials, warehouseStock, shelfError } = answer
   const unread = failures(answer)
   // No territory has answered: the old lines are better than none.
   if (unread && page.LINES.length && territories.every(({ isUnread }) => isUnread))
     return tell('orderMsg', unread.trim())
   // What was typed while the answer was on its way counts, too.
   const typed = page.LINES.filter(({ own }) => own)
-  const lines = orderLines({ territories, specials, shelf, isWhole: !unread }, nextWeeks, typed)
+  const lines = orderLines({ territories, specials, warehouseStock, isWhole: !unread }, nextWeeks, typed)
   assign(page, {
     LINES: lines.filter(({ key }) => !takenOff.has(key)),
     SOS: specials,

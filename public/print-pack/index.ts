@@ -43,14 +43,14 @@ async function open(): Promise<void> {
 }
 
 async function showAndPrint(ids: string[], distributor: string): Promise<void> {
-  const { dist, error } = await readLetterhead(distributor)
-  const sheets = await sheetsOf(ids, dist)
+  const { dist: letterhead, error } = await readLetterhead(distributor)
+  const sheets = await sheetsOf(ids, letterhead)
   draw($('stack'), html`${sheets}`)
-  const missing = ids.length - sheets.length
-  if (missing) {
+  const missingCount = ids.length - sheets.length
+  if (missingCount) {
     tell(
       'msg',
-      html`<span class="gold">${missing} of ${ids.length} could not be loaded and are NOT in this pack.
+      html`<span class="gold">${missingCount} of ${ids.length} could not be loaded and are NOT in this pack.
       Open them individually from the Invoices screen.</span>`,
     )
   } else if (error) {

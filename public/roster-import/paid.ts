@@ -175,10 +175,10 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
     if (!date && !writtenIn(line.date)) counts.undated += 1
     if (!date || date < since) continue
     counts.payments += 1
-    const payout = payoutOf(line.acct)
+    const payoutAccount = payoutOf(line.acct)
     const name = tidy(line.name)
-    if (payout && 'refused' in payout) {
-      if (payout.refused === 'ssn') counts.ssns += 1
+    if (payoutAccount && 'refused' in payoutAccount) {
+      if (payoutAccount.refused === 'ssn') counts.ssns += 1
       else others.push(name)
     }
     const acct = accountOf(line)

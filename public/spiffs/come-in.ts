@@ -10,9 +10,9 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (!mayUseRepPage(role, 'Incentive payouts are for reps and distributor admins.')) return
   const readingWeekEnd = rnLoadWeekEnd(client, distributor_id)
-  const wanted = rnParam('t') ?? (rnLevel(role) === 'distributor' ? null : territory_id)
-  if (wanted) askAccounts.begin(wanted)
-  const scope = await settleScope(me, wanted, {
+  const wantedTerritory = rnParam('t') ?? (rnLevel(role) === 'distributor' ? null : territory_id)
+  if (wantedTerritory) askAccounts.begin(wantedTerritory)
+  const scope = await settleScope(me, wantedTerritory, {
     page: 'spiffs.html',
     what: 'Payouts are submitted one territory at a time',
   })

@@ -20,37 +20,37 @@ export const askAccounts = early(async (territory: string) => {
 })
 /** All that the page shows of one territory's week. */
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page>> {
-  const { accounts, internal } = await askAccounts(territory)
+  const { accounts, internal: internalAnswer } = await askAccounts(territory)
   // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : accounts.data
-  const ids = ACCTS.map(({ id }) => id)
-  const [lines, copies, cash, runs, earlier] = await Promise.all([
-    readPayouts(client, week, ids),
+  const accountIds = ACCTS.map(({ id }) => id)
+  const [lines, copiesForBank, cash, runs, earlierPayments] = await Promise.all([
+    readPayouts(client, week, accountIds),
     readCopies(client, week, territory),
     readCash(client, week, territory),
-    readRuns(client, week, ids),
-    readEarlier(client, week, ids),
+    readRuns(client, week, accountIds),
+    readEarlier(client, week, accountIds),
     rnLoadPeriods(client, page.ME?.distributor_id),
   ])
   // The answers, by what a message calls them if they could not be read.
   const answers = {
     'the payouts': lines,
-    'what the bank has had': copies,
+    'what the bank has had': copiesForBank,
     'the cash to claim': cash,
     'the accounts': accounts,
-    'the throw-away accounts': internal,
+    'the throw-away accounts': internalAnswer,
     'the runs': runs,
-    'earlier payments': earlier,
+    'earlier payments': earlierPayments,
   }
   return {
     ACCTS,
-    INTERNAL: internal.error ? page.INTERNAL : new Set(internal.data.map(({ account_id }) => account_id)),
+    INTERNAL: internalAnswer.error ? page.INTERNAL : new Set(internalAnswer.data.map(({ account_id }) => account_id)),
     LINES: lines.data,
-    COPIES: copies.data,
+    COPIES: copiesForBank.data,
     CASH: cash.data,
     RUNS: runs.error ? [] : runs.data,
-    PAIDBEFORE: new Set(earlier.data.map(({ employee_id }) => employee_id!)),
-    FAILED: lines.error?.message ?? (accounts.error && !ids.length ? accounts.error.message : null),
+    PAIDBEFORE: new Set(earlierPayments.data.map(({ employee_id }) => employee_id!)),
+    FAILED: lines.error?.message ?? (accounts.error && !accountIds.length ? accounts.error.message : null),
     UNREAD: [
       ...Object.entries(answers).flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
       ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : []),
@@ -60,7 +60,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 
 /** All that the page shows of a week while it shows all territories. */
 async function readEverybody(week: string): Promise<Partial<typeof page>> {
-  const [answer, copies, cash] = await Promise.all([
+  const [answer, copiesForBank, cash] = await Promise.all([
     readEveryPayout(client, week),
     readCopies(client, week),
     readCash(client, week),
@@ -70,12 +70,12 @@ async function readEverybody(week: string): Promise<Partial<typeof page>> {
   return {
     ACCTS: answer.error ? page.ACCTS : accounts,
     LINES: lines,
-    COPIES: copies.data,
+    COPIES: copiesForBank.data,
     CASH: cash.data,
     FAILED: answer.error?.message ?? null,
     UNREAD: [
       ...(isLive(answer) ? [] : ['the payouts']),
-      ...(isLive(copies) ? [] : ['what the bank has had']),
+      ...(isLive(copiesForBank) ? [] : ['what the bank has had']),
       ...(isLive(cash) ? [] : ['the cash to claim']),
       ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : []),
     ],

@@ -35,7 +35,7 @@ async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: C
   )
   // The ids of the calls that are shown.
   const shown = newestFirst.slice(0, shownCalls).map(({ id }) => id!)
-  const details = await forIds(shown, some =>
+  const detailsAnswer = await forIds(shown, some =>
     rnFetchAll(() =>
       client
         .from('rn_visits')
@@ -43,10 +43,10 @@ async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: C
         .in('id', some),
     ),
   )
-  const calls = details.data
+  const calls = detailsAnswer.data
     .map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count }))
     .sort((a, b) => shown.indexOf(a.id) - shown.indexOf(b.id))
-  return { ...(isLive(allCalls) ? details : allCalls), data: { calls, left: newestFirst.length - shown.length } }
+  return { ...(isLive(allCalls) ? detailsAnswer : allCalls), data: { calls, left: newestFirst.length - shown.length } }
 }
 
 /** The numbers of calls and documents, which the database keeps for each account. */

@@ -56,9 +56,9 @@ function machinesOn(rows: Rows, row: number, note: (words: string) => void): Mac
   const part = cell(rows, row, 1)
   /** The cells with the serial numbers, the date and the cost. */
   const [, serials, placed, price] = rows[row - 1]!
-  const [, many = '1', part_no = part] = /^\(\s*(\d+)\s*\)\s*(.+)$/s.exec(part) ?? []
+  const [, countText = '1', part_no = part] = /^\(\s*(\d+)\s*\)\s*(.+)$/s.exec(part) ?? []
   /** How many machines the row stands for. */
-  const count = Math.max(1, Number(many))
+  const count = Math.max(1, Number(countText))
   /** The day on which the machines were lent; null if it can't be read. */
   const date = fromSerialDate(placed)
   const serial = writtenIn(serials)

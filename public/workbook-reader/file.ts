@@ -104,14 +104,14 @@ export type ReadFile = (file: File, say: (words: string) => void) => Promise<Fil
 
 export function fileReader({ products, weekEndsOn, today }: Known): ReadFile {
   rnSetWeekEnd(weekEndsOn)
-  const layers = partLayers(products)
+  const productsBySpelling = partLayers(products)
   /** The key of each part number that was asked for, by the number as it is written. */
   const keys = new Map<string, string>()
   // Every cell of a grid asks for a key, so known ones are kept.
   const keyOf = (part: string) => {
     const known = keys.get(part)
     if (known !== undefined) return known
-    const key = exactPart(resolvePart(layers, part)?.part_no) || normPart(part)
+    const key = exactPart(resolvePart(productsBySpelling, part)?.part_no) || normPart(part)
     keys.set(part, key)
     return key
   }

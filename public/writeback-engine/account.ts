@@ -53,17 +53,17 @@ export function accountOf(
 ): Account | undefined {
   /** Whether an account is another store, whatever its name: both account numbers are known, and differ. */
   const isOther = ({ id }: Account) => !!custKey(no) && ![custKey(no), ''].includes(custKey(noOf.get(id)))
-  const named = (wanted: string) =>
+  const accountsNamed = (wanted: string) =>
     accts.filter(account => wanted && normalized(account.name) === normalized(wanted) && !isOther(account))
-  const numbered = accts.filter(({ id }) => no && noOf.get(id) === no)
-  const byName = named(name)
-  const byNumber = numbered.length === 1 ? numbered[0] : undefined
+  const accountsNumbered = accts.filter(({ id }) => no && noOf.get(id) === no)
+  const byName = accountsNamed(name)
+  const byNumber = accountsNumbered.length === 1 ? accountsNumbered[0] : undefined
   /** Whether every store of that name has a number. Then the workbook's number goes before its name. */
   const areAllNumbered = byName.every(({ id }) => noOf.get(id))
   return (
-    byName.find(account => numbered.includes(account)) ??
+    byName.find(account => accountsNumbered.includes(account)) ??
     (areAllNumbered ? byNumber : undefined) ??
     byName[0] ??
-    named(stem)[0]
+    accountsNamed(stem)[0]
   )
 }

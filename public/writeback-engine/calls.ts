@@ -86,14 +86,14 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
 export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp: (row: number) => boolean): number[] {
   /** `slots`: columns that still wait for a part. `heads`: the row of the part numbers. `dates`: the columns of the calls' dates. */
   const { headers, slots, heads, dates, lastRow } = grid
-  const last = lastRowOf(sheet)
+  const lastOnSheet = lastRowOf(sheet)
   const columns = [...new Set([...headers, ...slots].map(({ col }) => col))]
   const formulaAt = (row: number, column: number) => cellAt(sheet, row, column)?.f?.replaceAll('$', '') ?? ''
   /** Whether the row below has a formula that reads the count in this one. */
   const isSummed = (row: number) =>
     columns.some(col => new RegExp(`(?<![A-Z:!])${colLet(col)}${row}(?![\\d:])`).test(formulaAt(row + 1, col)))
   /** Whether the sheet has the template's formulas, which wait for the counts. */
-  const isTemplate = Array.from({ length: last }, (_, i) => i + 1).some(row => row > heads && isSummed(row))
+  const isTemplate = Array.from({ length: lastOnSheet }, (_, i) => i + 1).some(row => row > heads && isSummed(row))
   /** Whether a row has no call yet, and can take one. */
   const isWaiting = (row: number) =>
     !addsUp(row) &&
@@ -106,7 +106,7 @@ export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp
    */
   const isOver = (row: number) => {
     const { f, v } = cellAt(sheet, row, dates.week) ?? {}
-    return row >= last || (!!f && v !== '' && !(Number(v) > 20_000))
+    return row >= lastOnSheet || (!!f && v !== '' && !(Number(v) > 20_000))
   }
   const taken = new Set(calls.flatMap(({ row, fills }) => [row, fills]))
   const free: number[] = []

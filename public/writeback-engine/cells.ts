@@ -111,16 +111,16 @@ export function setCached(row: string, reference: string, text: string): string 
 /** Shows a column again. One element may hide several columns, and the others stay hidden. */
 export const unhideCol = (sheet: string, column: number): string =>
   sheet.replace(/<col\s[^>]*\/>/g, element => {
-    const [min, max] = [Number(attribute(element, 'min')), Number(attribute(element, 'max'))]
+    const [firstColumn, lastColumn] = [Number(attribute(element, 'min')), Number(attribute(element, 'max'))]
     const hidden = attribute(element, 'hidden')
-    if (!(min <= column && column <= max) || (hidden !== '1' && hidden !== 'true')) return element
+    if (!(firstColumn <= column && column <= lastColumn) || (hidden !== '1' && hidden !== 'true')) return element
     const withRange = (from: number, to: number) =>
       from > to
         ? ''
         : element.replace(/(\smin\s*=\s*)(["']).*?\2/, `$1"${from}"`).replace(/(\smax\s*=\s*)(["']).*?\2/, `$1"${to}"`)
     return (
-      withRange(min, column - 1) +
+      withRange(firstColumn, column - 1) +
       withRange(column, column).replace(/\shidden\s*=\s*(["']).*?\1/, '') +
-      withRange(column + 1, max)
+      withRange(column + 1, lastColumn)
     )
   })

@@ -18,7 +18,7 @@ export const squash = (part: string) => strip0(upc(part).replace(/[^A-Z0-9]/g, '
  * `canon` answers the product's own number, or nothing for a part that the catalogue lacks.
  */
 export function colMap(headers: Heading[], canon: KeyOf | null = null): ColumnOf {
-  const exact = new Map(headers.map(({ part, col }) => [upc(part), col]))
+  const columnsByPart = new Map(headers.map(({ part, col }) => [upc(part), col]))
   const productOf = canon ?? (() => '')
   /** The looser comparisons, each with the headings as it compares them. */
   const looser = [(part: string) => strip0(upc(part)), squash, productOf].map(keyOf => ({
@@ -26,7 +26,7 @@ export function colMap(headers: Heading[], canon: KeyOf | null = null): ColumnOf
     headings: headers.map(({ part, col }) => ({ col, key: keyOf(part), product: productOf(part) })),
   }))
   return part => {
-    const column = exact.get(upc(part))
+    const column = columnsByPart.get(upc(part))
     if (column) return column
     const own = productOf(part)
     for (const { keyOf, headings } of looser) {

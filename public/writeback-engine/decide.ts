@@ -16,7 +16,7 @@ export interface Rules {
 
 export interface Decision extends Plan {
   /** Calls that are left out, because they are of a year for which the store has another card. */
-  elsewhere: Visit[]
+  callsElsewhere: Visit[]
   /** Calls that are not written, because the card has one that may be the same (`near`). */
   held: { v: Visit; beside: Call }[]
   /** Rows that are left out, because a filter hides them on the card: nobody would see what is written there. */
@@ -65,9 +65,9 @@ export function decide(
   isItsYear: (year: number) => boolean,
   { near, canon }: Rules,
 ): Decision {
-  const elsewhere = visits.filter(v => !keyOnCard(grid.existing, v) && !isItsYear(yearOf(v)))
+  const callsElsewhere = visits.filter(v => !keyOnCard(grid.existing, v) && !isItsYear(yearOf(v)))
   /** The calls that belong on this card. */
-  const own = visits.filter(v => !elsewhere.includes(v))
+  const own = visits.filter(v => !callsElsewhere.includes(v))
   const held = own.flatMap(v => {
     const beside = keyOnCard(grid.existing, v) ? undefined : callNear(v, grid.calls, near)
     return beside ? [{ v, beside }] : []
@@ -84,7 +84,7 @@ export function decide(
   const [adds, fills] = [planned.adds.filter(row => !isHidden(row)), filled.filter(row => !isHidden(row))]
   const used = new Set([...adds, ...fills].flatMap(({ cells }) => cells.map(({ col }) => col)))
   const added = newOnes.filter(({ col }) => used.has(col))
-  return { ...planned, adds, fills, hidden, elsewhere, held, added, isFull: newOnes.length === grid.slots.length }
+  return { ...planned, adds, fills, hidden, callsElsewhere, held, added, isFull: newOnes.length === grid.slots.length }
 }
 
 /** The call on the card that this one probably is: its date is the same, or up to `near` days earlier. */

@@ -46,7 +46,7 @@ interface Sharer extends Place {
 
 /** The cells of each shared formula, and the one that holds it: null where several say that they do, because nobody knows which one is right. */
 function sharedFormulas(sheet: string): { holder: Sharer | null; sharers: Sharer[] }[] {
-  const groups = new Map<string | undefined, Sharer[]>()
+  const sharersById = new Map<string | undefined, Sharer[]>()
   /** `cell`: the attributes of the cell. `tag` and `formula`: the opening tag of its formula, and the text. */
   for (const { index, 0: all, 1: cell, 2: tag, 3: formula = '' } of sheet.matchAll(
     /<c(\s[^>]*)>\s*(<f\s[^>]*>)(?:([^<]*)<\/f>)?/g,
@@ -56,11 +56,11 @@ function sharedFormulas(sheet: string): { holder: Sharer | null; sharers: Sharer
     const at = index + all.indexOf('<f')
     const sharer = { reference, ...placeOf(reference), at, whole: all.slice(at - index), tag: tag!, formula }
     const id = attribute(tag!, 'si')
-    const group = groups.get(id)
+    const group = sharersById.get(id)
     if (group) group.push(sharer)
-    else groups.set(id, [sharer])
+    else sharersById.set(id, [sharer])
   }
-  return Array.from(groups.values(), sharers => {
+  return Array.from(sharersById.values(), sharers => {
     const holders = sharers.filter(({ tag }) => attribute(tag, 'ref'))
     return { holder: holders.length === 1 ? holders[0]! : null, sharers }
   })

@@ -82,19 +82,19 @@ export function readGrid(book: WorkBook): Grid | null {
     const part = squash(String(valueAt(sheet, row, column) ?? ''))
     return parts.has(part) || setUpRowOf(sheet, row, column) ? part : undefined
   })
-  const { heads, dates } = layout ?? usualPlaces
-  const headings = readHeadings(sheet, book.Sheets['Set Up Sheet'], { heads, dates })
+  const { heads: headRow, dates: dateColumns } = layout ?? usualPlaces
+  const headings = readHeadings(sheet, book.Sheets['Set Up Sheet'], { heads: headRow, dates: dateColumns })
   // A row whose week is a formula, and that has nothing else, still waits for its call.
   const isWaiting = ({ row, date, unread }: GridCall) =>
-    !date && !unread && !!cellAt(sheet, row, dates.week)?.f && !isWrittenOn(sheet, row, headings)
+    !date && !unread && !!cellAt(sheet, row, dateColumns.week)?.f && !isWrittenOn(sheet, row, headings)
   const calls = (layout ? callsOn(rows, layout) : []).filter(call => !isWaiting(call)).map(withRightYear)
   const grid: Grid = {
     ...headings,
-    heads,
-    dates,
+    heads: headRow,
+    dates: dateColumns,
     isUnclear: !layout?.areDatesSure,
     existing: new Set(),
-    lastRow: calls.findLast(({ week, date }) => week ?? date)?.row ?? heads - 1,
+    lastRow: calls.findLast(({ week, date }) => week ?? date)?.row ?? headRow - 1,
     freeRows: [],
     dated: calls.filter(({ week }) => week).length,
     calls: [],

@@ -23,7 +23,7 @@ export function readBack(
 
   /** The added calls that are on the card with all their figures. */
   const rows = adds.filter(({ v, row, cells }) => grid?.existing.has(callKey(v)) && cells.every(isThere(row)))
-  const columns = added.filter(({ col, name }) =>
+  const foundColumns = added.filter(({ col, name }) =>
     grid?.headers.some(heading => heading.col === col && upc(heading.part) === upc(name)),
   )
   /** For each part that was filled in, whether its figures are there. */
@@ -35,7 +35,7 @@ export function readBack(
     : []
   for (const [there, of, what] of [
     [rows.length, adds.length, 'rows'],
-    [columns.length, added.length, 'new part columns'],
+    [foundColumns.length, added.length, 'new part columns'],
     [foundCount, filled.length, 'filled-in parts'],
   ] as const) {
     if (there < of)

@@ -4,7 +4,7 @@ import { colLet } from './places.ts'
 
 /** `near`: how many days apart two calls may be and still be taken for one. `dry`: the update only tells what it would write. */
 export function linesOf(
-  { elsewhere, held, hidden, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
+  { callsElsewhere, held, hidden, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
   near: number,
   dry: boolean,
 ): string[] {
@@ -19,7 +19,7 @@ export function linesOf(
     ({ v, beside }) => `app ${v.visit_date} beside card ${beside.label}`,
     '; ',
   )
-  say(elsewhere, "for another year's card: ", ({ visit_date }) => visit_date)
+  say(callsElsewhere, "for another year's card: ", ({ visit_date }) => visit_date)
   say(skipped, 'already on the card: ', ({ v }) => v.visit_date)
   if (noRoom.length) lines.push(`NO ROOM for ${noRoom.length} -- the card's empty rows ran out`)
   say(

@@ -49,17 +49,17 @@ export function readZip(u8: Uint8Array<ArrayBuffer>): Archive {
   const uint32At = (at: number) => view.getUint32(at, true)
   // The end of the archive's directory is looked for from the last byte backwards. Only a comment, of 64 KB at most, may follow it.
   const farthest = Math.max(0, u8.length - 66_000)
-  let end = u8.length - 22
-  while (end >= farthest && uint32At(end) !== SIG_EOCD) end--
-  if (end < farthest) throw new Error('not a zip file (no end-of-central-directory record)')
+  let endRecordAt = u8.length - 22
+  while (endRecordAt >= farthest && uint32At(endRecordAt) !== SIG_EOCD) endRecordAt--
+  if (endRecordAt < farthest) throw new Error('not a zip file (no end-of-central-directory record)')
 
   const entries: Entry[] = []
-  for (let count = uint16At(end + 10), at = uint32At(end + 16); count > 0; count--) {
+  for (let count = uint16At(endRecordAt + 10), at = uint32At(endRecordAt + 16); count > 0; count--) {
     if (at + 46 > u8.length || uint32At(at) !== SIG_CEN) throw new Error('bad central directory')
     const nameBytes = u8.subarray(at + 46, at + 46 + uint16At(at + 28))
     const name = new TextDecoder().decode(nameBytes)
-    const header = uint32At(at + 42)
-    if (header + 30 > u8.length || uint32At(header) !== SIG_LOC) throw new Error(`bad local header for ${name}`)
+    const headerAt = uint32At(at + 42)
+    if (headerAt + 30 > u8.length || uint32At(headerAt) !== SIG_LOC) throw new Error(`bad local header for ${name}`)
     const entry = {
       name,
       nameBytes,
@@ -71,7 +71,7 @@ export function readZip(u8: Uint8Array<ArrayBuffer>): Archive {
       csize: uint32At(at + 20),
       usize: uint32At(at + 24),
       extAttr: uint32At(at + 38),
-      dataOff: header + 30 + uint16At(header + 26) + uint16At(header + 28),
+      dataOff: headerAt + 30 + uint16At(headerAt + 26) + uint16At(headerAt + 28),
     }
     if (entry.dataOff + entry.csize > u8.length) throw new Error(`${name} is not whole`)
     entries.push(entry)

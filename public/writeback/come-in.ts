@@ -26,8 +26,8 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
   const own = stores && new Set(stores.data.map(store => store.territory_id))
   page.TERRS = (territories.data ?? []).filter(({ id }) => !own || own.has(id))
 
-  const wanted = rnParam('t') || territory_id
-  const chosen = page.TERRS.find(({ id }) => id === wanted) ?? page.TERRS[0]
+  const wantedTerritory = rnParam('t') || territory_id
+  const chosen = page.TERRS.find(({ id }) => id === wantedTerritory) ?? page.TERRS[0]
   draw(
     $('terr'),
     html`${page.TERRS.map(

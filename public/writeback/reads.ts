@@ -18,16 +18,16 @@ export async function readTerritory(
   const accts = dataOrThrow(
     await rnFetchAll(() => client.from('accounts').select('id, name, territory_id').eq('territory_id', territory)),
   )
-  const ids = accts.map(({ id }) => id)
+  const accountIds = accts.map(({ id }) => id)
   const [accountNumbers, calls] = await Promise.all([
-    forIds(ids, some =>
+    forIds(accountIds, some =>
       rnFetchAll(
         () => client.from('rn_account_settings').select('account_id, account_no').in('account_id', some),
         'account_id',
       ),
     ),
     // Only calls that were made in Fieldhand: the others were read from a card, and are on it.
-    forIds(ids, some =>
+    forIds(accountIds, some =>
       rnFetchAll(() =>
         client
           .from('rn_visits')

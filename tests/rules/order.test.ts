@@ -72,7 +72,11 @@ describe('the lines of an order', () => {
     ...values,
   })
   const build = (asked: Partial<OrderInputs>, typed: OrderLine[] = []) =>
-    orderLines({ territories: [], specials: [], shelf: new Map(), isWhole: true, ...asked }, weeks('2026-09-28'), typed)
+    orderLines(
+      { territories: [], specials: [], warehouseStock: new Map(), isWhole: true, ...asked },
+      weeks('2026-09-28'),
+      typed,
+    )
 
   test.each<[string, Demand[][], number[] | null, number]>([
     ['the van covers open orders, then the calls ahead', through([4, 0, 7], [4, 3, 7], [4, 6, 7]), [0, 0, 3], 3],
@@ -96,7 +100,7 @@ describe('the lines of an order', () => {
         special({ part_no: 'lube', product_id: 'k' }),
         special({ part_no: 'K7', qty: 100, status: 'requested' }),
       ],
-      shelf: new Map([['K7-5', 3]]),
+      warehouseStock: new Map([['K7-5', 3]]),
     })
     expect(more).toEqual([])
     expect(line).toMatchObject({
@@ -137,7 +141,7 @@ describe('the lines of an order', () => {
     const typed = build(lacks).map(line => ({ ...line, own: true, order: '30' }))
     const asks: [Partial<OrderInputs>, string[]][] = [
       [lacks, ['30']],
-      [{ ...lacks, shelf: new Map([['Z9', 9]]) }, ['30']],
+      [{ ...lacks, warehouseStock: new Map([['Z9', 9]]) }, ['30']],
       [{ specials: [special({ status: 'requested' })] }, ['30']],
       [{}, []],
       [{ isWhole: false }, ['30']],

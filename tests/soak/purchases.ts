@@ -103,8 +103,12 @@ export async function playPurchases(backend: TestBackend, seed: number, length: 
       const asked = { p_territory: territory.id, p_from: from, p_days: days, p_pct: 1 }
       windows.push((await keeper.client.rpc('rn_stock_order_suggest', asked).throwOnError()).data)
     }
-    const shelf = new Map(Object.entries(await holds(warehouse)))
-    const lines = orderLines({ territories: [{ name: '', windows }], specials: [], shelf, isWhole: true }, ahead, [])
+    const warehouseStock = new Map(Object.entries(await holds(warehouse)))
+    const lines = orderLines(
+      { territories: [{ name: '', windows }], specials: [], warehouseStock, isWhole: true },
+      ahead,
+      [],
+    )
     const p_lines = lines.map(({ part_no, order }) => ({
       part_no,
       product_id: products[part_no],

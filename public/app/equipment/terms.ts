@@ -162,10 +162,10 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
   }
   const isSame = (['code', 'title', 'body'] as const).every(name => (onFile?.[name] || null) === wording[name])
   if (onFile?.id && isSame && !isUnanswered) return null
-  const words = JSON.stringify(wording)
+  const wordingText = JSON.stringify(wording)
   // The id of the wording that this page has sent before this one.
   const { id: lastSentId } = sent
-  if (sent.words !== words) sent = { words, id: crypto.randomUUID() }
+  if (sent.words !== wordingText) sent = { words: wordingText, id: crypto.randomUUID() }
   const answer = await client.rpc('rn_equipment_word', {
     p_wording: { id: sent.id, ...wording },
     p_seen: (onFile?.id ?? null) as string,

@@ -51,7 +51,7 @@ const machineRow = ({
   </tr>`
 
 function storeNode(store: StoreMachines, territory: TerritoryMachines): Markup {
-  const { id, name, isKnown, machines, on, returned: returnedCount } = store
+  const { id, name, isKnown, machines, on: onSiteCount, returned: returnedCount } = store
   const link =
     isKnown &&
     territory.id !== '' &&
@@ -60,7 +60,7 @@ function storeNode(store: StoreMachines, territory: TerritoryMachines): Markup {
     `ea:${territory.id}:${id}`,
     'store',
     html`${name}${link} ${printButton(`a:${id}`, name)}`,
-    on ? countsWords(store) : `none on site${returnedWords(returnedCount)}`,
+    onSiteCount ? countsWords(store) : `none on site${returnedWords(returnedCount)}`,
     machines.length
       ? html`<div class="scroll"><table class="stacks" data-nosort>
           <thead><tr><th>Part</th><th>Description</th><th class="below">Serial</th><th class="below">Placed</th><th class="n">Cost</th><th class="below">Paper</th></tr></thead>

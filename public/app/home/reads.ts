@@ -82,35 +82,35 @@ const readOnHand = (vans: { id: string }[]) =>
 /** What the badges of a territory's tiles are made from. */
 export const readFigures = (territory: Territory, accounts: Store[]) =>
   shared(`badges|${territory.id}`, () => {
-    const stores = idsOf(accounts)
+    const storeIds = idsOf(accounts)
     // Retired stores are left out, as on the Visits page.
-    const activeStores = idsOf(notRetired(accounts))
+    const activeStoreIds = idsOf(notRetired(accounts))
     const week = rnPayWeek(rnToday())
     const checkinSheets = () =>
       client.from('rn_week_checkins').select('week_ending, submitted_at').eq('territory_id', territory.id)
     return Promise.all([
       readOnHand(page.VANS?.get(territory.id) ?? []),
       afterPlanning(territory, () =>
-        forIds(stores, some =>
+        forIds(storeIds, some =>
           rnFetchAll(() =>
             client.from('rn_planned_calls').select('id, planned_on').in('account_id', some).eq('status', 'planned'),
           ),
         ),
       ),
-      forIds(activeStores, some =>
+      forIds(activeStoreIds, some =>
         rnFetchAll(() => client.from('rn_visits').select('id').in('account_id', some).eq('status', 'open')),
       ),
-      forIds(stores, some =>
+      forIds(storeIds, some =>
         rnFetchAll(() =>
           client.from('rn_invoices').select('id, status').in('account_id', some).in('status', RN_UNSIGNED),
         ),
       ),
-      readPayoutLines(client, { list: [week] }, stores),
+      readPayoutLines(client, { list: [week] }, storeIds),
       checkinSheets().eq('week_ending', week).maybeSingle(),
       checkinSheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),
       readPapers(territory, accounts),
       // Special orders that have arrived and are on no invoice yet, each with its undecided requests to turn it down.
-      forIds(activeStores, some =>
+      forIds(activeStoreIds, some =>
         rnFetchAll(() =>
           client
             .from('rn_special_orders')

@@ -26,11 +26,11 @@ export function drawCoverage(person: Person): void {
   )
   box.hidden = !COVERS_TERRITORIES.includes(person.role)
   if (box.hidden) return box.replaceChildren()
-  const covered = coveredBy(person, page.ASSIGNS, rnToday())
-  const unread = page.FAILED.has('coverage')
+  const coveredIds = coveredBy(person, page.ASSIGNS, rnToday())
+  const isUnread = page.FAILED.has('coverage')
   // Each tick has an id for its new row. So Save, pressed again after a lost answer, adds no row twice.
   const tick = ({ id, name }: Territory) => html`<label class="tick">
-    <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${covered.includes(id) && html` checked`}${unread && html` disabled`}>
+    <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${coveredIds.includes(id) && html` checked`}${isUnread && html` disabled`}>
     <span>Territory ${name}</span>
   </label>`
   const why = `${rnRoleLabel(person.role)} is not tied to one territory, so its territories are set here.`
@@ -40,8 +40,8 @@ export function drawCoverage(person: Person): void {
     <p class="sub">${why} Tick what this person oversees.</p>
     <div class="ticks">${page.TERRS.map(tick)}</div>
     <div class="row">
-      <button type="button" id="u_covsave" class="btn"${unread && html` disabled`}>Save territories</button>
-      <span id="u_covmsg" class="msg" role="status">${unread && couldNotRead}</span>
+      <button type="button" id="u_covsave" class="btn"${isUnread && html` disabled`}>Save territories</button>
+      <span id="u_covmsg" class="msg" role="status">${isUnread && couldNotRead}</span>
     </div>`,
   )
   for (const one of ticks()) one.checked = changed.get(one.value) ?? one.checked

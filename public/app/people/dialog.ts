@@ -157,27 +157,27 @@ function formProblem(kind: string): string | null {
 
 async function createLogin(): Promise<void> {
   const role = choiceBox('u_role').value
-  const kind = scopeKind(role)
-  const problem = formProblem(kind)
+  const placeKind = scopeKind(role)
+  const problem = formProblem(placeKind)
   if (problem !== null) {
     if (problem === UNREAD) void readJoined()
     // A long list of stores may have pushed the box for the group's name out of sight. With the focus, it is back in sight.
-    if (kind === 'account' && pickProblem() === problem) document.getElementById('u_gname')?.focus()
+    if (placeKind === 'account' && pickProblem() === problem) document.getElementById('u_gname')?.focus()
     return tell('u_msg', problem)
   }
   const email = typedIn('u_email')
   const password = typedIn('u_pw')
   // The territory or the store that the login belongs to.
   const placeColumns: Record<string, string | null> = {
-    ...(kind === 'territory' && { territory_id: choiceBox('u_scope').value }),
-    ...(kind === 'account' && { dealer_id: pickedHome() }),
+    ...(placeKind === 'territory' && { territory_id: choiceBox('u_scope').value }),
+    ...(placeKind === 'account' && { dealer_id: pickedHome() }),
   }
   // The login with the typed e-mail address, if there is one.
   const findLogin = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
   // A login that had this address before.
   const existing = findLogin()
   await withDialogOff('mUser', async () => {
-    const plan = kind === 'account' ? planForPicked() : null
+    const plan = placeKind === 'account' ? planForPicked() : null
     // How the new login's stores come into one group; null if it needs none.
     const joinPlan = plan?.needed && plan.conflict === null ? plan : null
     // The part of the request that names this group.
@@ -187,17 +187,17 @@ async function createLogin(): Promise<void> {
     const request = { ...nameColumns, ...(password && { password }), ...placeColumns, ...group }
     const answer = await askAdmin({ action: 'create', email, role, ...request })
     await refreshPeople()
-    const created = findLogin()
+    const createdLogin = findLogin()
     // After an error: if the login exists now, did not before, and is as it was asked for, only the answer was lost.
     const isAsAsked = Object.entries({ role, ...placeColumns }).every(
-      ([column, value]) => created?.[column as keyof Person] === value,
+      ([column, value]) => createdLogin?.[column as keyof Person] === value,
     )
-    const isAnswerLost = answer.error && created && !existing && isAsAsked
+    const isAnswerLost = answer.error && createdLogin && !existing && isAsAsked
     // The login gets its other stores last. If they are missing, the login is deleted, so that the next press creates it with all of them.
-    const lacksStores = isAnswerLost && group && (await readOverseen({ p_person: created.id }))?.length === 0
+    const lacksStores = isAnswerLost && group && (await readOverseen({ p_person: createdLogin.id }))?.length === 0
     if (lacksStores) {
       // The answer to deleting the incomplete login.
-      const back = await askAdmin({ action: 'delete', userId: created.id })
+      const back = await askAdmin({ action: 'delete', userId: createdLogin.id })
       await refreshPeople()
       if (back.error) answer.error = 'The login was created without its other stores. Delete it, then add it again.'
     }
@@ -208,14 +208,15 @@ async function createLogin(): Promise<void> {
       return readJoined()
     }
     const note = joinPlan && group ? joinedWords(joinPlan, group) : ''
-    if (created) openUserDialog(created.id)
+    if (createdLogin) openUserDialog(createdLogin.id)
     else markClean('u_new')
     if (isAnswerLost) {
       const next = 'Press Set new password for another one.'
       return tell('u_msg', `Created, but its password was lost on the way.${note} ${next}`, 'ok')
     }
     const passwordHtml = newPasswordHtml(answer, password, ' — write it down now, it is not shown again.')
-    const anotherHint = created && ' To hand over a different one, type it in New password and press Set new password.'
+    const anotherHint =
+      createdLogin && ' To hand over a different one, type it in New password and press Set new password.'
     tell('u_msg', html`Created. Password: ${passwordHtml}${note}${anotherHint}`, 'ok')
   })
 }

@@ -17,8 +17,8 @@ export type GroupPlan =
 /** How these stores come into one group. A store is never moved out of another group: stores from two groups are a conflict. */
 export function groupPlan(stores: Store[], groups: Group[]): GroupPlan {
   if (stores.length < 2) return { needed: false }
-  const ids = [...new Set(stores.flatMap(({ group_id }) => group_id ?? []))]
-  const currentGroups = ids.map(id => ({ id, name: groups.find(group => group.id === id)?.name ?? 'a group' }))
+  const groupIds = [...new Set(stores.flatMap(({ group_id }) => group_id ?? []))]
+  const currentGroups = groupIds.map(id => ({ id, name: groups.find(group => group.id === id)?.name ?? 'a group' }))
   if (currentGroups.length > 1) {
     const names = currentGroups.map(({ name }) => name).join(' and ')
     const conflict =

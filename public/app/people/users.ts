@@ -43,7 +43,7 @@ const peopleBranch = (id: string, heading: string, people: Person[], count: stri
   treeNode(id, 'branch', html`<b>${heading}</b>`, people.length ? count : '', personLines(people, empty))
 
 function territoryNode({ territory, reps, stores }: PeopleTree['territories'][number]): Markup {
-  const count = [
+  const countWords = [
     reps.length ? counted(reps.length, 'rep') : 'no rep',
     stores.length
       ? `${counted(stores.length, 'account')} with logins`
@@ -51,15 +51,15 @@ function territoryNode({ territory, reps, stores }: PeopleTree['territories'][nu
         ? 'no account logins'
         : NOT_YOURS,
   ].join(' · ')
-  const inside = stores.map(({ store, logins }) =>
+  const storeNodes = stores.map(({ store, logins }) =>
     treeNode(`a:${store.id}`, 'store', store.name, counted(logins.length, 'login'), personLines(logins)),
   )
   return treeNode(
     `t:${territory.id}`,
     'territory',
     html`<b>Territory ${territory.name}</b>`,
-    count,
-    html`${personLines(reps, 'No rep assigned')}${inside}`,
+    countWords,
+    html`${personLines(reps, 'No rep assigned')}${storeNodes}`,
   )
 }
 
@@ -78,11 +78,17 @@ function restBranch(people: Person[]): Markup {
 
 function drawUsers(): void {
   $('usersNone').hidden = page.PROFS.length > 0
-  const { admins, management, warehouse, territories, rest } = placePeople(page.PROFS, page, rnToday())
+  const {
+    admins,
+    management: salesManagers,
+    warehouse: warehousePeople,
+    territories,
+    rest: unplacedPeople,
+  } = placePeople(page.PROFS, page, rnToday())
   // How many people are in a list, in words.
   const people = (list: Person[]) => counted(list.length, 'person', 'people')
   // How many people work in the warehouse, in words.
-  const logins = counted(warehouse.length, 'login')
+  const logins = counted(warehousePeople.length, 'login')
   // Nobody can read logins that are senior to their own. So only admins are told that there is no admin.
   const noAdmins = rnIsAdmin(page.ME?.role) ? 'No distributor admin' : `Not shown to a ${rnRoleLabel(page.ME?.role)}.`
   const buttons = html`
@@ -93,10 +99,10 @@ function drawUsers(): void {
     html`
     <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${mayCreateLogins() && buttons}</div>
     ${peopleBranch('b:admins', 'Distributor admins', admins, people(admins), noAdmins)}
-    ${peopleBranch('b:mgmt', 'Management', management, people(management), 'No sales managers yet.')}
-    ${peopleBranch('b:whse', 'Warehouse', warehouse, logins, 'No warehouse or driver logins yet.')}
+    ${peopleBranch('b:mgmt', 'Management', salesManagers, people(salesManagers), 'No sales managers yet.')}
+    ${peopleBranch('b:whse', 'Warehouse', warehousePeople, logins, 'No warehouse or driver logins yet.')}
     ${territoriesBranch(territories)}
-    ${rest.length > 0 && restBranch(rest)}`,
+    ${unplacedPeople.length > 0 && restBranch(unplacedPeople)}`,
   )
   labelExpandButton()
 }

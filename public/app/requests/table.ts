@@ -76,7 +76,7 @@ const isToDeliver = ({ id, status, refused_at, invoiced_at }: Row<'rn_special_or
 
 function decidedRow(request: Request): Markup {
   const { kind, status } = request
-  const [what, more] = whatIsAsked(request, personName)
+  const [askedWords, smallerWords] = whatIsAsked(request, personName)
   const [outcomeWords, ...moreWords] = outcome(request, personName)
   const isApproved = status === 'approved'
   const mayMarkFilled = isApproved && kind === 'special_order' && mayDecide(kind)
@@ -85,7 +85,7 @@ function decidedRow(request: Request): Markup {
   return html`<tr>
     <td class="kind">${REQ_KIND[kind]} · ${territoryName(request.territory_id)}</td>
     <td class="account" data-v="${accountOf(request)}">${accountOf(request) || '—'}</td>
-    <td class="what">${what}${smallLine(more)}</td>
+    <td class="what">${askedWords}${smallLine(smallerWords)}</td>
     <td data-label="By">${askedBy(request)}</td>
     <td class="came">${outcomeWords}${moreWords.map(smallLine)}</td>
     <td class="acts">${mayMarkFilled && actButton('fulfil', 'Mark filled', request)}

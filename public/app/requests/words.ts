@@ -158,8 +158,8 @@ function approvedWords(request: Request): string {
 
 /** What is in force after an approval was taken back: the value from before the approval, or one that somebody has set since. */
 function backToWords(request: Request): string {
-  const kept = whatStays(request)
-  if (kept) return kept
+  const keptWords = whatStays(request)
+  if (keptWords) return keptWords
   switch (request.kind) {
     case 'spiff_change':
       return 'the line is back to what it was'

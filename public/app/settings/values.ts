@@ -94,8 +94,8 @@ export function rulesShown(
   hasWarehouse: boolean,
 ): Record<string, string | boolean> {
   const stored = Object.fromEntries(Object.entries(row ?? {}).filter(([, value]) => value !== null))
-  const all = { ...DEFAULTS, ...stored }
-  const { short_van_allowance, promo_budget_pct, quota_q_weights, fiscal_year_start, ...rules } = all
+  const withDefaults = { ...DEFAULTS, ...stored }
+  const { short_van_allowance, promo_budget_pct, quota_q_weights, fiscal_year_start, ...rules } = withDefaults
   const [, month, day] = /^(\d\d)-(\d\d)$/.exec(fiscal_year_start) ?? ['', '11', '01']
   const shownValue = (value: string | boolean | number) => (typeof value === 'number' ? percentOf(value) : value)
   return {
@@ -118,9 +118,9 @@ export function readRules(given: Typed): Columns | { why: string } {
   const typed = given as Record<string, string>
   // The promo budget and the bonus rates, typed as percents, as fractions.
   const [promo, ...rates] = ['promo_budget_pct', ...RATES].map(name => fractionOf(typed[name]))
-  const quarters = QUARTERS.map(name => fractionOf(typed[name]))
+  const quarterShares = QUARTERS.map(name => fractionOf(typed[name]))
   // The four quarters' shares together, which have to be 1.
-  const yearTotal = quarters.reduce<number>((sum, share) => sum + (share ?? 0), 0)
+  const yearTotal = quarterShares.reduce<number>((sum, share) => sum + (share ?? 0), 0)
   const day = parseInt(typed.fiscal_day!, 10)
   const addresses = typed
     .warehouse_email!.split(/[,;]/)
@@ -131,7 +131,7 @@ export function readRules(given: Typed): Columns | { why: string } {
   const isShare = (share: number | null | undefined) => typeof share === 'number' && share >= 0 && share <= 0.5
 
   if (!rates.every(isShare)) return { why: 'A bonus rate is a percentage of sales between 0 and 50 — 2 means 2%.' }
-  if (quarters.some(share => share === null || share < 0) || Math.abs(yearTotal - 1) > 0.0001) {
+  if (quarterShares.some(share => share === null || share < 0) || Math.abs(yearTotal - 1) > 0.0001) {
     return { why: `The four quarters come to ${percentOf(yearTotal, 2)}%, not 100%.` }
   }
   if (!(day >= 1 && day <= 31)) return { why: 'The fiscal year needs the day of the month it begins on.' }
@@ -141,7 +141,7 @@ export function readRules(given: Typed): Columns | { why: string } {
   return {
     ...Object.fromEntries(Object.entries(given).filter(([, value]) => typeof value === 'boolean')),
     ...Object.fromEntries(RATES.map((name, i) => [name, rates[i]])),
-    quota_q_weights: quarters as number[],
+    quota_q_weights: quarterShares as number[],
     quota_oem_reward: typed.quota_oem_reward!.trim() || null,
     fiscal_year_start: `${typed.fiscal_month}-${String(day).padStart(2, '0')}`,
     promo_budget_pct: promo,

@@ -28,7 +28,7 @@ export async function drawLists(territory: string): Promise<void> {
   if (page.EDITING?.id !== territory) return
   const error = lists.error ?? carried.error ?? priced.error
   unread = error && `Could not read the price lists: ${error.message}`
-  const list = ({ id, name }: { id: string; name: string }) => {
+  const listLine = ({ id, name }: { id: string; name: string }) => {
     // How many of the territory's stores have their prices from this list.
     const stores = priced.data.filter(({ price_list_id }) => price_list_id === id).length
     const isCarried = carried.data?.some(row => row.price_list_id === id)
@@ -40,7 +40,7 @@ export async function drawLists(territory: string): Promise<void> {
     </label>`
   }
   const none = html`<p class="muted">No price lists yet — they are created in the catalogue.</p>`
-  draw($('editLists'), html`${lists.data?.map(list)}${lists.data?.length === 0 && none}`)
+  draw($('editLists'), html`${lists.data?.map(listLine)}${lists.data?.length === 0 && none}`)
   listsNote()
 }
 
@@ -75,12 +75,12 @@ async function mayLeaveUnpriced(boxes: HTMLInputElement[]): Promise<boolean> {
 
 /** Saves which price lists the territory carries. Answers null if all went well, what went wrong, or '' when the person cancelled. */
 export async function saveLists({ id: territory_id }: Territory): Promise<string | null> {
-  const shown = boxes()
-  if (unread !== null || !shown.length || !rnIsAdmin(page.ME?.role)) return null
-  const ticked = shown.filter(box => box.checked)
+  const shownBoxes = boxes()
+  if (unread !== null || !shownBoxes.length || !rnIsAdmin(page.ME?.role)) return null
+  const tickedBoxes = shownBoxes.filter(box => box.checked)
   // Lists that are not ticked, although stores have their prices from them.
-  const unpriced = shown.filter(box => !box.checked && box.dataset.priced !== '0')
-  if (ticked.length && !(await mayLeaveUnpriced(unpriced))) return ''
+  const unpriced = shownBoxes.filter(box => !box.checked && box.dataset.priced !== '0')
+  if (tickedBoxes.length && !(await mayLeaveUnpriced(unpriced))) return ''
 
   const { id: created_by, distributor_id } = page.ME!
   // `now`: null where the list is not ticked. `known`: null where the territory did not carry it.
@@ -91,6 +91,6 @@ export async function saveLists({ id: territory_id }: Territory): Promise<string
     rest: { distributor_id: distributor_id!, created_by },
   })
   // One request for all lists. In between two requests the territory might have none, and then its reps would see every list.
-  const problem = refusal(await saveRows(client, 'rn_territory_price_lists', shown.map(row)), 0)
+  const problem = refusal(await saveRows(client, 'rn_territory_price_lists', shownBoxes.map(row)), 0)
   return problem === null ? null : `Price lists failed: ${problem}`
 }

@@ -28,10 +28,10 @@ async function makeTerritory(name: string): Promise<{ error: string } | { error:
   if (error || !data[0]) return { error: error?.message || 'the server refused' }
   // The new territory's van, as a stock location.
   const place = { distributor_id, territory_id: newId, kind: 'territory', name }
-  const van = await client
+  const vanAnswer = await client
     .from('rn_stock_locations')
     .upsert(place, { onConflict: 'territory_id', ignoreDuplicates: true })
-  if (van.error) console.warn(`Territory ${name} has no stock location:`, van.error.message)
+  if (vanAnswer.error) console.warn(`Territory ${name} has no stock location:`, vanAnswer.error.message)
   const { made, failures } = await createInternalAccounts(data[0], Object.keys(RN_INTERNAL))
   const notes = [
     made.length && ` Its throw-away accounts were created: ${made.join(', ')}.`,

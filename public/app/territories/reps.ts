@@ -63,12 +63,12 @@ export function showReps(): void {
 
 /** Names the people who are ticked, saved or not. */
 function sayWhoIsOn(): void {
-  const ticked = new Set(
+  const tickedIds = new Set(
     boxes()
       .filter(box => box.checked)
       .map(box => box.value),
   )
-  const reps = toldApart(page.PROFS.filter(({ id }) => ticked.has(id))).map(
+  const reps = toldApart(page.PROFS.filter(({ id }) => tickedIds.has(id))).map(
     ({ person, email }, i) => html`${i > 0 && ', '}<b>${nameOf(person)}</b>${email && ` (${email})`}`,
   )
   draw(
@@ -119,10 +119,14 @@ interface StillOwed {
  * paid to people at stores for tokens.
  */
 export async function sayExpensesLeft(): Promise<void> {
-  for (const [from, people] of grouped(movedAway.splice(0), one => one.from)) {
-    const placeWords = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
+  for (const [leftTerritory, people] of grouped(movedAway.splice(0), one => one.from)) {
+    const placeWords = `territory ${page.TERRS.find(({ id }) => id === leftTerritory)?.name}`
     const ids = people.map(({ id }) => id)
-    const { data: stillOwed, error } = await client.rpc('rn_left_by', { p_territory: from, p_gone: ids }, { get: true })
+    const { data: stillOwed, error } = await client.rpc(
+      'rn_left_by',
+      { p_territory: leftTerritory, p_gone: ids },
+      { get: true },
+    )
     if (error) {
       await rnSay(
         `Look at the check-in of ${placeWords}`,
@@ -130,14 +134,14 @@ export async function sayExpensesLeft(): Promise<void> {
       )
       continue
     }
-    const { weeks, cash, shut, is_run } = stillOwed as unknown as StillOwed
+    const { weeks, cash, shut: shutOutIds, is_run } = stillOwed as unknown as StillOwed
     const owedWords = [
       ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),
       ...(cash ? [`${money(cash)} that was paid out in tokens`] : []),
     ]
     if (!owedWords.length) continue
     // Those who can't open the territory's check-in any more.
-    const barred = people.filter(({ id }) => shut.includes(id))
+    const barred = people.filter(({ id }) => shutOutIds.includes(id))
     const names = withAnd((barred.length ? barred : people).map(({ name }) => name))
     const next = barred.length
       ? `${names} can’t open it any more. Turn it in for them${is_run ? ', or have whoever runs the territory now do so' : ''}.`
@@ -152,13 +156,13 @@ export async function sayExpensesLeft(): Promise<void> {
 /** Saves the ticks that were changed: puts people on the territory or takes them off, one after the other. Answers what went wrong, or null. */
 export async function saveReps(territory: string): Promise<string | null> {
   if (!page.FAILED.has('profiles')) unanswered.clear()
-  const ticks = new Map(boxes().map(box => [box.value, box.checked]))
+  const tickedById = new Map(boxes().map(box => [box.value, box.checked]))
   // The table of people with a login.
   const rows = () => client.from('profiles')
   for (const person of page.PROFS) {
     const { id, territory_id } = person
     const isHere = territory_id === territory
-    const isTicked = ticks.get(id) ?? isHere
+    const isTicked = tickedById.get(id) ?? isHere
     if (isTicked === isHere && !unanswered.has(id)) continue
     // The territory that the person is to be on; null for none.
     const wanted = isTicked ? territory : null

@@ -26,13 +26,13 @@ function offerTidy(): void {
 
 /** Deletes an account that has no calls and no documents. Answers why it was kept, or null. */
 async function removeEmpty({ id, name }: Store): Promise<string | null> {
-  const count = (table: 'rn_visits' | 'rn_invoices') =>
+  const countIn = (table: 'rn_visits' | 'rn_invoices') =>
     client.from(table).select('id', { count: 'exact', head: true }).eq('account_id', id)
-  const counts = await Promise.all([count('rn_visits'), count('rn_invoices')])
+  const countAnswers = await Promise.all([countIn('rn_visits'), countIn('rn_invoices')])
   // The device's own copy is no proof: the account may have got calls or documents since.
-  const unknown = counts.find(answer => !isLive(answer) || answer.count === null)
+  const unknown = countAnswers.find(answer => !isLive(answer) || answer.count === null)
   if (unknown) return `${name} — not removed: ${unknown.error?.message || 'the server did not answer'}`
-  const [visits, documents] = counts.map(answer => answer.count)
+  const [visits, documents] = countAnswers.map(answer => answer.count)
   if (visits || documents) return `${name} — kept: it has ${visits} visit(s) and ${documents} document(s)`
   // oxlint-disable-next-line fieldhand/one-way -- deletes an account that has nothing on it
   const { data, error } = await client.from('accounts').delete().eq('id', id).select('id')

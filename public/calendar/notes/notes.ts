@@ -7,15 +7,15 @@ import { extrasLoader, yearAround } from '../day-extras.ts'
 import { page, type Note } from '../state.ts'
 
 function readNotes() {
-  const [first, last] = yearAround()
+  const [firstDay, lastDay] = yearAround()
   return rnFetchAll(
     () =>
       client
         .from('rn_calendar_notes')
         .select('id, day, body, created_by, created_by_name')
         .eq('territory_id', page.TERR!.id)
-        .gte('day', first)
-        .lte('day', last),
+        .gte('day', firstDay)
+        .lte('day', lastDay),
     ['day', 'created_at', 'id'],
   )
 }

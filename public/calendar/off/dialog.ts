@@ -53,12 +53,12 @@ async function sendRequest(days: DaysOff): Promise<string | null> {
   /** What the person has asked for already. */
   const before = await openRequests(days)
   if (!isLive(before)) return (before.status && before.error?.message) || NOT_SENT
-  const [other] = before.data!
-  if (other?.id === request.id) return null
-  if (other) {
+  const [otherRequest] = before.data!
+  if (otherRequest?.id === request.id) return null
+  if (otherRequest) {
     void loadTimeOff('draw')
-    const range = `${shortDay(other.from_date)}–${shortDay(other.to_date)}`
-    return `You already have time off ${RN_REQ_WORDS[other.status]} covering ${range}.`
+    const range = `${shortDay(otherRequest.from_date)}–${shortDay(otherRequest.to_date)}`
+    return `You already have time off ${RN_REQ_WORDS[otherRequest.status]} covering ${range}.`
   }
   const { error, status } = await client
     .from('rn_time_off')
@@ -99,10 +99,10 @@ async function askTimeOff(): Promise<void> {
 }
 
 export function wireTimeOff(): void {
-  const [from, to] = [boxOf('offFrom'), boxOf('offTo')]
+  const [fromBox, toBox] = [boxOf('offFrom'), boxOf('offTo')]
   $('offBtn').addEventListener('click', () => openTimeOff(page.SEL))
-  from.addEventListener('change', () => {
-    if (!to.value || to.value < from.value) to.value = from.value
+  fromBox.addEventListener('change', () => {
+    if (!toBox.value || toBox.value < fromBox.value) toBox.value = fromBox.value
   })
   $('offSend').addEventListener('click', () => void askTimeOff())
   $('offCancel').addEventListener('click', async () => {

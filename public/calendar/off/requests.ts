@@ -7,13 +7,13 @@ import { page, type TimeOff } from '../state.ts'
 import { fromTo } from '../words.ts'
 
 function readTimeOff() {
-  const [first, last] = yearAround()
+  const [firstDay, lastDay] = yearAround()
   return rnFetchAll(() => {
     const requests = client
       .from('rn_time_off')
       .select('id, territory_id, requested_by, from_date, to_date, reason, status, decline_reason')
-      .lte('from_date', last)
-      .gte('to_date', first)
+      .lte('from_date', lastDay)
+      .gte('to_date', firstDay)
     // Declined requests show only on the territory's own calendar, for the rep who has asked.
     return page.ORG ? requests.in('status', ['approved', 'requested']) : requests.eq('territory_id', page.TERR!.id)
   }, ['from_date', 'id'])

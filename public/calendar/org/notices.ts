@@ -8,15 +8,15 @@ import { page, type Notice } from '../state.ts'
 import { fromTo } from '../words.ts'
 
 function readEvents() {
-  const [first, last] = yearAround()
+  const [firstDay, lastDay] = yearAround()
   return rnFetchAll(
     () =>
       client
         .from('rn_calendar_events')
         .select('id, title, note, from_date, to_date, territory_ids, repeat, repeat_until, created_by, created_by_name')
         // A notice that repeats may have begun long ago.
-        .lte('from_date', last)
-        .or(`to_date.gte.${first},repeat.not.is.null`),
+        .lte('from_date', lastDay)
+        .or(`to_date.gte.${firstDay},repeat.not.is.null`),
     ['from_date', 'title', 'id'],
   )
 }

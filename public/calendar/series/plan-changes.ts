@@ -57,12 +57,12 @@ export function planChanges({ accounts, settings, calls }: Plan, today: string):
   const horizon = rnAddDays(today, HORIZON_WEEKS * 7)
   const changes: PlanChanges = { add: [], drop: [], unpin: [] }
   for (const account of accounts) {
-    const own = callsOf.get(account.id) ?? []
+    const storeCalls = callsOf.get(account.id) ?? []
     const series = settings.get(account.id)
     /** The days of the series for which there is a call already, on whatever day that is now. */
-    const coveredDays = new Set(own.map(({ rule_date }) => rule_date))
+    const coveredDays = new Set(storeCalls.map(({ rule_date }) => rule_date))
     // The database takes one row for a store and a day, and ignores a second one.
-    const taken = new Set(own.map(({ planned_on }) => planned_on))
+    const taken = new Set(storeCalls.map(({ planned_on }) => planned_on))
     // A series may have been started later than `horizon`, up to which calls are added. Its calls there have to count as wanted, or they would be
     // deleted.
     const last = [...coveredDays].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
@@ -70,7 +70,7 @@ export function planChanges({ accounts, settings, calls }: Plan, today: string):
     const wanted = expectedDates(series, today, last)
     for (const day of wanted)
       if (day <= horizon && !coveredDays.has(day) && !taken.has(day)) changes.add.push({ account, day })
-    for (const call of own) {
+    for (const call of storeCalls) {
       if (!call.rule_date || call.status !== 'planned') continue
       // Calls before the day that the series runs from are left over from an earlier frequency, and stay.
       const isBefore = !!series?.call_frequency_weeks && call.rule_date < (series.call_anchor ?? '')

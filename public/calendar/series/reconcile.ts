@@ -22,18 +22,18 @@ const anchorSeries = (account: string, day: string) =>
 
 /** Gives a first day to each series that has a frequency, but no day to run from: the day of the store's first planned call. */
 async function adoptAnchors({ accounts, settings, calls }: Plan<Settings>): Promise<void> {
-  for (const seed of seedsOf({ accounts, settings, calls })) {
-    const { account_id, planned_on } = seed
+  for (const firstCall of seedsOf({ accounts, settings, calls })) {
+    const { account_id, planned_on } = firstCall
     const { data } = await anchorSeries(account_id, planned_on)
     if (!data?.length) continue
     settings.set(account_id, data[0]!)
-    if (seed.rule_date) continue
+    if (firstCall.rule_date) continue
     // oxlint-disable-next-line fieldhand/one-way -- makes a planned call the first one of its series
     await callsTable()
       .update({ rule_date: planned_on, updated_at: nowText() })
-      .eq('id', seed.id)
+      .eq('id', firstCall.id)
       .eq('planned_on', planned_on)
-    seed.rule_date = planned_on
+    firstCall.rule_date = planned_on
   }
 }
 
@@ -45,9 +45,9 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
   const today = rnToday()
   /** The planned calls up to today that no visit has made yet. */
   const open = openCalls(plan, today)
-  const stores = [...new Set(open.map(({ account_id }) => account_id))]
+  const storeIds = [...new Set(open.map(({ account_id }) => account_id))]
   const answers = await Promise.all(
-    batches(stores).map(some =>
+    batches(storeIds).map(some =>
       rnFetchAll(() =>
         client
           .from('rn_visits')

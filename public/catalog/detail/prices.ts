@@ -141,14 +141,14 @@ export interface PriceLine {
 /** What the price boxes hold, from top to bottom. */
 export const typedPrices = (): PriceLine[] =>
   [...$('prices').querySelectorAll<HTMLElement>('.line')].map(line => {
-    const box = (mark: string) => line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''
+    const typedText = (mark: string) => line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''
     const list = page.LISTS.find(({ id }) => id === line.dataset.list)!
     return {
       line,
       list,
       row: line.dataset.row,
-      price: box('price'),
-      adv: box('adv'),
-      tech: box('tech'),
+      price: typedText('price'),
+      adv: typedText('adv'),
+      tech: typedText('tech'),
     }
   })

@@ -54,7 +54,7 @@ async function saveForm(): Promise<boolean> {
   const prices = typedPrices()
   // What may be on file: the form as it was saved last, or as a save without an answer has sent it since.
   const maybeOnFile = [page.DETAIL_SAVED!, ...page.DETAIL_SENT]
-  const kit = contentsToWrite(typed, maybeOnFile)
+  const kitToWrite = contentsToWrite(typed, maybeOnFile)
   page.DETAIL_SENT = [...page.DETAIL_SENT, typed]
   tellSave('Saving…', 'busy')
   const failure = await withButtonOff(
@@ -62,7 +62,7 @@ async function saveForm(): Promise<boolean> {
     null,
     async () =>
       (await saveDetails(product, typed, maybeOnFile)) ??
-      (await saveContents(product, kit)) ??
+      (await saveContents(product, kitToWrite)) ??
       savePrices(product, prices),
   )
   if (failure) {
@@ -70,7 +70,7 @@ async function saveForm(): Promise<boolean> {
     return false
   }
   showSaved(typed)
-  if (kit) void showColleaguesKit(product.id)
+  if (kitToWrite) void showColleaguesKit(product.id)
   void changed('saved')
   // Whether the product was put on another price list.
   const added = prices.some(({ row, line }) => !row && line.dataset.row)
@@ -118,9 +118,9 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
       : known
   // All rows of the kit that may be on file: a save that got no answer may have added some that this page has never read.
   const maybeOnFile = new Set([...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(({ id }) => id))
-  const removed = [...maybeOnFile].filter(id => !kit.some(row => row.id === id))
+  const removedIds = [...maybeOnFile].filter(id => !kit.some(row => row.id === id))
   const rows = [
-    ...removed.map(id => ({ key: { id }, now: null, known: knownAs(id) })),
+    ...removedIds.map(id => ({ key: { id }, now: null, known: knownAs(id) })),
     ...kit.map(({ id, resolved_id, ...now }) => ({
       key: { id },
       now,

@@ -59,16 +59,16 @@ function drawNewLists(): void {
 
 /** Warns when the part number or the short number comes close to another product's. The product can be made all the same. */
 function warn(): void {
-  const others = page.PRODUCTS.filter(product => product.id !== id)
+  const otherProducts = page.PRODUCTS.filter(product => product.id !== id)
   const part = box('part_no').value.trim()
-  const short = box('part_short').value.trim()
+  const shortNumber = box('part_short').value.trim()
   const lines: Markup[] = []
-  const taken = part && takenBy(others, part)
-  const twins = part ? twinsOf(others, part) : []
-  if (taken) lines.push(html`<b>${taken.part_no}</b> already exists — that exact number is taken.`)
+  const sameNumbered = part && takenBy(otherProducts, part)
+  const twins = part ? twinsOf(otherProducts, part) : []
+  if (sameNumbered) lines.push(html`<b>${sameNumbered.part_no}</b> already exists — that exact number is taken.`)
   else if (twins.length) {
     // Two other products that differ only in leading zeros, as an example.
-    const pair = anyTwins(others)
+    const pair = anyTwins(otherProducts)
     const names = twins.map((twin, i) => html`${i > 0 && ', '}<b>${twin.part_no}</b>`)
     const example = pair && html` — ${pair[0].part_no} and ${pair[1].part_no} are two products —`
     lines.push(
@@ -78,13 +78,13 @@ function warn(): void {
     )
   }
   // The product that the short number leads to already.
-  const meant = short && productMeantBy(others, short)
+  const meant = shortNumber && productMeantBy(otherProducts, shortNumber)
   if (meant) {
-    const whyMeant = takenBy([meant], short)
+    const whyMeant = takenBy([meant], shortNumber)
       ? 'That is its own part number, so it still finds that product'
       : 'Products can share it: it finds the first of them by part number'
     lines.push(
-      html`<b>${short}</b> already resolves to <b>${meant.part_no}</b>. ${
+      html`<b>${shortNumber}</b> already resolves to <b>${meant.part_no}</b>. ${
         whyMeant
       }. With other leading zeros it finds nothing.`,
     )
@@ -108,7 +108,7 @@ const typedPrices = (from: string) =>
 
 async function create(): Promise<void> {
   const part_no = box('part_no').value.trim()
-  const from = box('from').value
+  const startDate = box('from').value
   if (!part_no) return say('A part number is what identifies it.')
   if (
     takenBy(
@@ -117,10 +117,10 @@ async function create(): Promise<void> {
     )
   )
     return say('That exact part number already exists.')
-  if (!from) return say('When does the price start? Today is fine.')
+  if (!startDate) return say('When does the price start? Today is fine.')
   const boxes = [...$('productDialog').querySelectorAll('input')]
   if (boxes.some(({ validity }) => validity.badInput)) return say('One of the figures is not a number.')
-  const prices = typedPrices(from)
+  const prices = typedPrices(startDate)
   say('Creating…')
   const problem = await withButtonOff('npCreate', null, () => write(part_no, prices))
   if (problem) return say(problem)

@@ -134,16 +134,16 @@ function drawCover(): void {
   $('f_exp_rings').title = `S${seededWords} Blank claims nothing.`
   // Once an amount is saved in the box "Rings", it doesn't follow the cash payouts any more.
   const savedRings = page.SHEET?.exp_rings ?? null
-  const differs = savedRings !== null && Number(savedRings) !== cashToClaim
+  const ringsDiffer = savedRings !== null && Number(savedRings) !== cashToClaim
   // The cash payouts of weeks that had been turned in before.
   const lateCash = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
   // Whether a later sheet has claimed this week's expenses.
   const isClaimed = !!page.SHEET?.claim_week
-  $('ringsNote').hidden = isClaimed || (!cashToClaim && !differs)
+  $('ringsNote').hidden = isClaimed || (!cashToClaim && !ringsDiffer)
   draw(
     $('ringsNote'),
     html`${
-      differs
+      ringsDiffer
         ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts now come to ${money(cashToClaim)}, but Rings was saved as ${money(savedRings)}.</span>`
         : html`Rings is s${seededWords} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`
     }${lateCash !== 0 && ` ${money(lateCash)} of that was counted after its own week had been turned in.`}`,

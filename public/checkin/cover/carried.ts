@@ -35,8 +35,8 @@ const claimingWeek = ({ claim_week, submitted_at, week_ending }: Sheet): string 
  * `claimingWeek` of the sheets that an open one claims. The database works by the same rule.
  */
 export function takenAlong(sheets: Sheet[], week: string, first: string): Sheet[] {
-  const own = sheets.find(({ week_ending }) => week_ending === week)
-  const isOpen = !own || claimingWeek(own) === week
+  const ownSheet = sheets.find(({ week_ending }) => week_ending === week)
+  const isOpen = !ownSheet || claimingWeek(ownSheet) === week
   const turnedIn = new Set(sheets.flatMap(({ week_ending, submitted_at }) => (submitted_at ? week_ending : [])))
   return sheets.filter(sheet => {
     const claimedOn = claimingWeek(sheet)

@@ -32,15 +32,15 @@ const partsHtml = (parts: LostPart[]) => html`<div class="scroll"><table>
 </table></div>`
 
 function lostCard({ visits, lost }: PeriodReading): Markup | null {
-  const stops = visits
+  const callsWithoutSale = visits
     .filter(({ outcome }) => outcome === 'no_sale')
     .sort((a, b) => compare(a.visit_date, b.visit_date))
-  if (!stops.length && !lost.length) return null
+  if (!callsWithoutSale.length && !lost.length) return null
   const units =
     lost.length > 0 && `; ${twoDecimals(totOf(lost, 'lost_qty'))} units lost because the van did not have them`
   return html`<h2>No-sale stops and lost sales</h2>
-    <p class="sub">${counted(visits.length, 'call')} this ${pWord(page.PER!)}; ${stops.length} with no sale${units}.</p>
-    ${stops.length > 0 && stopsHtml(stops)}
+    <p class="sub">${counted(visits.length, 'call')} this ${pWord(page.PER!)}; ${callsWithoutSale.length} with no sale${units}.</p>
+    ${callsWithoutSale.length > 0 && stopsHtml(callsWithoutSale)}
     ${lost.length > 0 && partsHtml(lostParts(lost))}`
 }
 

@@ -49,13 +49,13 @@ export function oemRows(
 ): Slips {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
   const isPriced = !unread.includes('oemPrice')
-  const calls = new Map(visits.map(call => [call.id, call]))
+  const callsById = new Map(visits.map(call => [call.id, call]))
   const rows = done
     .filter(({ kind }) => kind === 'oem')
     .map((slip): OemRow => {
-      const own = linesOf.get(slip.id) ?? []
-      const call = calls.get(slip.visit_id ?? '')
-      const { qty, net, blind, isHidden } = slipValue(slip, own, prices)
+      const slipLines = linesOf.get(slip.id) ?? []
+      const call = callsById.get(slip.visit_id ?? '')
+      const { qty, net, blind: unpricedParts, isHidden } = slipValue(slip, slipLines, prices)
       return {
         id: slip.id,
         no: slip.document_no ?? usDate(slip.doc_date),
@@ -65,9 +65,9 @@ export function oemRows(
         called: call?.visit_date ?? null,
         at: slip.delivered_at ?? call?.created_at ?? slip.created_at,
         qty,
-        inc: totOf(own, 'incentive_amount'),
+        inc: totOf(slipLines, 'incentive_amount'),
         val: net,
-        blind: isPriced && !isHidden ? blind : [],
+        blind: isPriced && !isHidden ? unpricedParts : [],
         isHidden,
       }
     })

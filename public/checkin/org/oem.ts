@@ -31,18 +31,18 @@ const rowHtml = ({ entry, names, accounts, slips, qty, val, inc }: ReturnType<ty
 </tr>`
 
 function tableHtml(entries: OrgEntry[]): Markup {
-  const shown = entries.map(slipsOf)
+  const slipRows = entries.map(slipsOf)
   // How many lines have no price.
-  const blind = totOf(shown, 'blind')
+  const blind = totOf(slipRows, 'blind')
   return html`<div class="scroll"><table id="orgOem">
       <thead><tr><th>Territory</th><th class="n">Accounts</th><th class="n">Slips</th>${oemHeadings}<th>Which</th></tr></thead>
-      <tbody>${shown.map(rowHtml)}</tbody>
+      <tbody>${slipRows.map(rowHtml)}</tbody>
       <tfoot><tr>
         <td>${totalsLabel()}</td>
-        <td class="n">${totOf(shown, 'accounts')}</td>
-        <td class="n">${totOf(shown, 'slips')}</td>
-        <td class="n">${qtyTxt(totOf(shown, 'qty'))}</td>
-        ${totalCells(shown, 'val', 'inc')}
+        <td class="n">${totOf(slipRows, 'accounts')}</td>
+        <td class="n">${totOf(slipRows, 'slips')}</td>
+        <td class="n">${qtyTxt(totOf(slipRows, 'qty'))}</td>
+        ${totalCells(slipRows, 'val', 'inc')}
         <td></td>
       </tr></tfoot>
     </table></div>
@@ -51,26 +51,26 @@ function tableHtml(entries: OrgEntry[]): Markup {
       html` <span class="gold">${counted(blind, 'line')} could not be priced and
       ${blind === 1 ? 'is' : 'are'} not in it.</span>`
     }${
-      shown.some(({ isHidden }) => isHidden) &&
+      slipRows.some(({ isHidden }) => isHidden) &&
       html` <span class="gold">A dash means that the value is not known here. It is not in the total.</span>`
     }</p>`
 }
 
 function orgOemCard(entries: OrgEntry[]): Markup {
-  const shown = entries.filter(({ doesOem }) => doesOem)
+  const oemEntries = entries.filter(({ doesOem }) => doesOem)
   // How many territories with stores have never had a slip.
   const unlisted = page.UNREAD.includes('oemEver')
     ? 0
     : entries.filter(({ ids, doesOem }) => ids.size && !doesOem).length
   return html`<h2>OEM check-in — ${scopeWords(page)}</h2>
     <p class="sub">Accounts we wrote delivery invoices for.${
-      shown.length > 0 &&
+      oemEntries.length > 0 &&
       unlisted > 0 &&
       ` ${counted(unlisted, 'territory writes', 'territories write')} no OEM at all and ${unlisted === 1 ? 'is' : 'are'} not listed.`
     }</p>
     ${
-      shown.length
-        ? tableHtml(shown)
+      oemEntries.length
+        ? tableHtml(oemEntries)
         : html`<p class="muted">${noneWords(page.UNREAD, ['oemEver'], 'No territory has written an OEM delivery invoice yet.')}</p>`
     }`
 }

@@ -71,7 +71,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const PER = rnPeriodFor(week)
   // The week endings whose sheets decide what the period covers.
   const near = weeksAround(PER)
-  const [internal, sheets, slipCounts, allTerritories] = await Promise.all([
+  const [internalAnswer, sheetsAnswer, slipCounts, allTerritories] = await Promise.all([
     rnInternalRead(client),
     rnFetchAll(() =>
       client
@@ -83,7 +83,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     rnFetchAll(() => client.from('rn_account_tallies').select('id, account_id, n').eq('kind', 'oem')),
     readEverybody(client, PER),
   ])
-  if (hasChangedSince(near, sheets)) {
+  if (hasChangedSince(near, sheetsAnswer)) {
     await rnLoadPeriods(client, distributor_id)
     return readOrg(week)
   }
@@ -92,18 +92,18 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const names: Names = {
     ACCTS: new Map(lastAccounts?.map(({ id, name }) => [id, name])),
     INTERNAL: internalKinds(
-      internal.error
+      internalAnswer.error
         ? [...page.INTERNAL]
-        : internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!]),
+        : internalAnswer.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!]),
       allTerritories,
     ),
   }
   const answers: [Unread, ReadResult][] = [
-    ['internal', internal],
-    ['sheets', sheets],
+    ['internal', internalAnswer],
+    ['sheets', sheetsAnswer],
     ['oemEver', slipCounts],
   ]
-  const ofWeek = sheets.data.filter(({ week_ending }) => week_ending === week)
+  const ofWeek = sheetsAnswer.data.filter(({ week_ending }) => week_ending === week)
   const entries = lastAccounts && entriesOf(allTerritories, lastAccounts, ofWeek, slipCounts.data, names)
   return {
     PER,

@@ -113,7 +113,7 @@ function partOf(period: CheckinPeriod, sheet: StoredSheet): SheetReading {
 /** Reads the period of all territories, without the lost sales. */
 export async function readEverybody(client: Client, period: CheckinPeriod): Promise<Everybody> {
   const { data, error } = await client.rpc('rn_checkin_all', requestFor(period), { get: true })
-  const { kept, ...rest } = (data ?? { ...emptyReading, kept: null }) as unknown as Found & {
+  const { kept: keptSheets, ...rest } = (data ?? { ...emptyReading, kept: null }) as unknown as Found & {
     kept: Record<string, StoredSheet> | null
   }
   const found = countedIn(period, rest)
@@ -125,7 +125,7 @@ export async function readEverybody(client: Client, period: CheckinPeriod): Prom
   } = await readPrices(client, slips, Promise.resolve(asAnswer(found.lines)), asAnswer(found.lists))
   const unread: Unread[] = error ? ['accounts', ...allParts] : []
   if (!isWhole) unread.push('oemPrice')
-  const sheets = Object.entries(kept ?? {}).map(([territory, sheet]): [string, SheetReading] => [
+  const sheets = Object.entries(keptSheets ?? {}).map(([territory, sheet]): [string, SheetReading] => [
     territory,
     partOf(period, sheet),
   ])

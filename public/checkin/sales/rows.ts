@@ -52,14 +52,14 @@ const earliest = (times: (string | null | undefined)[]): string | null =>
 
 /** `internal`: the throw-away accounts, by id. Their calls get no rows, only sums. */
 export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal: ReadonlyMap<string, string>): Sales {
-  const all = allRows(d, accts).sort(bySeq)
-  const calls = all.filter(row => !internal.has(row.account_id))
+  const allCalls = allRows(d, accts).sort(bySeq)
+  const storeCalls = allCalls.filter(row => !internal.has(row.account_id))
   const { paidBy, paidOem } = payouts(d.spiff)
 
   // Calls with documents have a row, even if more was returned than bought. A store that was only paid incentive has one for its first call.
   // `shown`: the ids of the stores that have a row.
-  const shown = new Set(calls.flatMap(row => (row.docs.length ? row.account_id : [])))
-  const rows = calls.filter(({ docs, account_id }) => {
+  const shown = new Set(storeCalls.flatMap(row => (row.docs.length ? row.account_id : [])))
+  const rows = storeCalls.filter(({ docs, account_id }) => {
     if (docs.length) return true
     if (shown.has(account_id) || !paidBy.has(account_id)) return false
     shown.add(account_id)
@@ -68,8 +68,8 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
   const paidToShown = (paid: Map<string, number>) => sum([...shown].map(account => paid.get(account)))
   return {
     rows,
-    called: calls.length,
-    quiet: calls.length - rows.length,
+    called: storeCalls.length,
+    quiet: storeCalls.length - rows.length,
     paidBy,
     paidOem,
     paidShown: paidToShown(paidBy),
@@ -79,7 +79,7 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
       .map((account): [string, number] => [account, sum([paidBy.get(account), paidOem.get(account)])])
       .filter(([, amount]) => amount !== 0),
     notCounted: d.allInv.filter(doc => !rnVoid(doc)).length - d.done.length,
-    internal: thrownAway(all.filter(row => internal.has(row.account_id))),
+    internal: thrownAway(allCalls.filter(row => internal.has(row.account_id))),
   }
 }
 
@@ -102,7 +102,7 @@ function allRows(
 
   function rowOf(docs: Doc[], call?: Call): SalesRow {
     const account_id = call?.account_id ?? docs[0]!.account_id
-    const billed = docs.flatMap(({ id }) => linesOf.get(id) ?? [])
+    const billedLines = docs.flatMap(({ id }) => linesOf.get(id) ?? [])
     // When the first of the documents was handed over.
     const handedOver = earliest(docs.map(({ delivered_at }) => delivered_at))
     return {
@@ -112,9 +112,9 @@ function allRows(
       at: handedOver ?? earliest(docs.map(({ created_at }) => created_at)) ?? call?.created_at ?? null,
       called: docs.length && call ? call.visit_date : null,
       docs: docs.map(({ id, document_no, doc_date }) => ({ no: document_no ?? usDate(doc_date), id })),
-      net: totOf(billed, 'net_amount'),
-      inc: totOf(billed, 'incentive_amount'),
-      amt: totOf(billed, 'amount'),
+      net: totOf(billedLines, 'net_amount'),
+      inc: totOf(billedLines, 'incentive_amount'),
+      amt: totOf(billedLines, 'amount'),
       pay: docs.length
         ? (payWords(docs.flatMap(({ id }) => lastPayments.get(id) ?? []).at(-1)) ?? owedWordsFor(account_id))
         : '',

@@ -34,10 +34,10 @@ function closeBar(week: string): Markup | null {
     }</p>`
   }
   const weeksWords = PER.weeks > 1 && ` (${PER.weeks} weeks)`
-  const later = turnedInWith(page)
+  const laterWeek = turnedInWith(page)
   return html`<div class="row"><p>${
-    later
-      ? html`This week was already turned in with the week ending ${usDate(later)}. If you turn it in by itself, it gets its own sheet, and nothing is
+    laterWeek
+      ? html`This week was already turned in with the week ending ${usDate(laterWeek)}. If you turn it in by itself, it gets its own sheet, and nothing is
         claimed twice.`
       : closedBy(PER, week)
         ? html`The week ending ${usDate(closedBy(PER, week))} is turned in already. <span class="gold">What this week claims is not on any sheet yet. Turn it in again to

@@ -72,8 +72,8 @@ export async function saveSheet(): Promise<boolean> {
   }
   tell('saveMsg', 'Saving…', 'busy')
   const typed = typedBoxes()
-  const lines = page.MISC.map(line => ({ ...line }))
-  const [blank, kept] = [lines.filter(isBlank), lines.filter(line => !isBlank(line))]
+  const receiptLines = page.MISC.map(line => ({ ...line }))
+  const [blankLines, keptLines] = [receiptLines.filter(isBlank), receiptLines.filter(line => !isBlank(line))]
   const isNewVan = typed.van_no !== (page.TSET.van_no ?? null)
   // `van`, `sheet` and `receipts` say why that part could not be saved; they are null if it was.
   const why = await runSave(async () => {
@@ -81,15 +81,15 @@ export async function saveSheet(): Promise<boolean> {
     if (van) return `Van: ${van}`
     const sheet = await saveCover(typed)
     if (sheet) return isNewVan ? `The van number saved but the sheet did not: ${sheet}` : sheet
-    const receipts = await saveMisc(page.SHEET!.id, kept)
+    const receipts = await saveMisc(page.SHEET!.id, keptLines)
     return receipts && `The sheet saved but the receipts did not: ${receipts}`
   })
   if (why) {
     tell('saveMsg', why)
     return false
   }
-  noteSavedReceipts(kept, blank)
-  const dropped = blank.length && ` ${counted(blank.length, 'empty receipt line')} dropped.`
+  noteSavedReceipts(keptLines, blankLines)
+  const dropped = blankLines.length && ` ${counted(blankLines.length, 'empty receipt line')} dropped.`
   tell('saveMsg', `Saved.${dropped || ''}`, 'ok')
   await load(page.WEEK)
   return true

@@ -13,7 +13,7 @@ const orDash = (amount: number | null | undefined) => (Number(amount) ? usd(amou
 const maxShown = 12
 
 export function documentsCard({ territory_id }: Account, { docs }: Figures): Markup {
-  const shown = docs
+  const shownDocs = docs
     .toSorted((a, b) => (b.doc_date ?? '').localeCompare(a.doc_date ?? '') || b.created_at.localeCompare(a.created_at))
     .slice(0, maxShown)
   const rowHtml = (doc: Figures['docs'][number]) => html`<tr>
@@ -27,11 +27,11 @@ export function documentsCard({ territory_id }: Account, { docs }: Figures): Mar
   return html`<section id="documentsCard" class="card">
     <h2>Recent documents</h2>
     ${
-      shown.length
-        ? html`<p class="sub">The last ${shown.length} raised on this account, any state. Open one on the Invoices tab.</p>
+      shownDocs.length
+        ? html`<p class="sub">The last ${shownDocs.length} raised on this account, any state. Open one on the Invoices tab.</p>
         <div class="scroll"><table>
           <thead><tr><th>Date</th><th>Document</th><th>Kind</th><th>State</th><th class="n">Total</th><th class="n">Spiff</th></tr></thead>
-          <tbody>${shown.map(rowHtml)}</tbody>
+          <tbody>${shownDocs.map(rowHtml)}</tbody>
         </table></div>`
         : html`<p class="muted">No documents on this account yet.</p>`
     }
@@ -42,17 +42,17 @@ export function documentsCard({ territory_id }: Account, { docs }: Figures): Mar
 export function monthsCard({ months: bought }: Figures): Markup | false {
   const years = [...new Set(bought.map(({ year }) => year))].sort((a, b) => a - b).slice(-3)
   const rowHtml = (year: number) => {
-    const own = bought.filter(month => month.year === year)
+    const monthsOfYear = bought.filter(month => month.year === year)
     return html`<tr>
       <td>${year}</td>
       ${months.map((_, i) => {
         const cost = totOf(
-          own.filter(({ month }) => month === i + 1),
+          monthsOfYear.filter(({ month }) => month === i + 1),
           'cost',
         )
         return html`<td class="n">${orDash(cost)}</td>`
       })}
-      <td class="n">${usd(totOf(own, 'cost'))}</td><td class="n">${totOf(own, 'visits')}</td>
+      <td class="n">${usd(totOf(monthsOfYear, 'cost'))}</td><td class="n">${totOf(monthsOfYear, 'visits')}</td>
     </tr>`
   }
   return (

@@ -15,9 +15,9 @@ export function salesCard({ docs, visits }: Figures): Markup {
   const { WEEKS, CARDS, OEMV } = page
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
-  const completed = docs.filter(rnCompleted)
+  const completedDocs = docs.filter(rnCompleted)
   /** The completed documents without those whose sales are on the old runsheets. */
-  const countedDocs = completed.filter(afterCards(CARDS))
+  const countedDocs = completedDocs.filter(afterCards(CARDS))
   /** An entry for each document, slip and call. */
   const sales = [...docSales(countedDocs), ...slipSales(countedDocs, OEMV), ...callSales(visits)]
   /** The sums of each chosen week. */
@@ -29,7 +29,7 @@ export function salesCard({ docs, visits }: Figures): Markup {
   const figures = (field: 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls') =>
     inColumn(weeks).map(own => totOf(own, field))
   /** How many completed documents each column has. */
-  const documentCounts = inColumn(completed.map(({ week_ending }) => ({ week: week_ending ?? '' }))).map(
+  const documentCounts = inColumn(completedDocs.map(({ week_ending }) => ({ week: week_ending ?? '' }))).map(
     own => own.length,
   )
   const rowHtml = (label: string, row: number[], format: (n: number) => string | number = usd) =>

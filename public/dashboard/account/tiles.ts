@@ -14,15 +14,15 @@ const daysSince = (date: string): number =>
   Math.round((rnMidday(rnToday()).getTime() - rnMidday(date).getTime()) / 86_400_000)
 
 function lastCallStat({ visits, next }: Figures): Stat {
-  const last = visits
+  const lastCallDay = visits
     .map(({ visit_date }) => visit_date)
     .sort()
     .at(-1)
   return {
     label: 'Last call',
-    value: last ? usDate(last) : '—',
-    about: last
-      ? `${counted(daysSince(last), 'day')} ago · ${next ? `next planned ${usDate(next)}` : 'nothing planned'}`
+    value: lastCallDay ? usDate(lastCallDay) : '—',
+    about: lastCallDay
+      ? `${counted(daysSince(lastCallDay), 'day')} ago · ${next ? `next planned ${usDate(next)}` : 'nothing planned'}`
       : 'never called in the app',
   }
 }
@@ -54,7 +54,7 @@ export function accountStats(found: Figures, parts: Part[]): Stat[] {
   const { revenue, unpriced } = totals(parts)
   /** How many documents are neither completed nor void. */
   const waiting = found.docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
-  const span = spanLabel(WEEKS)
+  const spanWords = spanLabel(WEEKS)
   return [
     {
       label: 'Revenue',
@@ -62,7 +62,7 @@ export function accountStats(found: Figures, parts: Part[]): Stat[] {
       about: `sold off the shelf × the store's service price, ${found.year}${unpriced ? ` · ${counted(unpriced, 'part')} unpriced` : ''}`,
     },
     ...salesStats([...docSales(docs), ...slipSales(docs, OEMV)], docs),
-    { label: 'Calls', value: number(found.visits.filter(isShown).length), about: `visits recorded, ${span}` },
+    { label: 'Calls', value: number(found.visits.filter(isShown).length), about: `visits recorded, ${spanWords}` },
     lastCallStat(found),
     potStat(found),
     {

@@ -21,8 +21,8 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   const bank = lines.filter(line => !isCash(line))
   /** The sum of one kind of the bank's payouts: `spiff`, `oem` or `rebate`. */
   const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
-  const cash = paidIn(lines.filter(isCash))
-  const rebate = inPot('rebate')
+  const cashPaid = paidIn(lines.filter(isCash))
+  const rebatePaid = inPot('rebate')
   // The tile "Entered" counts only stores in use. A retired store may still have a payout, but none is expected of it.
   const storesInUse = page.ACCTS.filter(({ archived_at }) => !archived_at)
   /** The ids of the accounts that have a payout this week. */
@@ -38,9 +38,13 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
       {
         label: 'Submitted to the bank',
         value: usd(paidIn(bank)),
-        about: `Spiff ${usd(inPot('spiff'))} · OEM ${usd(inPot('oem'))}${rebate ? ` · Rebate ${usd(rebate)}` : ''}`,
+        about: `Spiff ${usd(inPot('spiff'))} · OEM ${usd(inPot('oem'))}${rebatePaid ? ` · Rebate ${usd(rebatePaid)}` : ''}`,
       },
-      { label: 'Cash tokens', value: usd(cash), about: cash ? 'reimbursed on the rings slip' : 'none this week' },
+      {
+        label: 'Cash tokens',
+        value: usd(cashPaid),
+        about: cashPaid ? 'reimbursed on the rings slip' : 'none this week',
+      },
       {
         label: 'Entered',
         value: html`${storesInUse.filter(({ id }) => entered.has(id)).length} <small>of ${number(storesInUse.length)}</small>`,
@@ -71,7 +75,7 @@ function sheetState(end: string): Markup {
 function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }: RepWeek): Markup {
   /** `list`: the week endings of the period. */
   const { list, open, start, end, startKnown } = per
-  const dates = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
+  const dateRange = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
   const rowHtml = (week: string) => {
     const isInWeek = ({ week_ending }: { week_ending: string | null }) => week_ending === week
     const own = sales.filter(isInWeek)
@@ -84,7 +88,7 @@ function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }:
   }
   return html`<section id="checkin" class="card">
     <div class="head">
-      <h2>Check-in — ${open ? 'open period' : 'period'} ${dates}</h2>
+      <h2>Check-in — ${open ? 'open period' : 'period'} ${dateRange}</h2>
       <span class="spacer"></span>
       ${linkTo('checkin.html', 'Open the check-in')}
       <p class="sub">${counted(list.length, 'week')} so far${open && '; the period closes when the sheet is turned in'}. Completed documents only (signed and submitted), summed the way the sheet foots.</p>

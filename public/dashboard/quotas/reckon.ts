@@ -44,16 +44,16 @@ export interface Reckoning {
 type AmountOf = (week: string) => number | null
 
 function progressIn(weeks: string[], goal: number | null, amountOf: AmountOf, today: string): Progress {
-  const over = weeks.filter(week => week < today)
+  const weeksOver = weeks.filter(week => week < today)
   const sales = sum(weeks.map(amountOf))
   return {
     weeks,
     sales,
     goal,
     remaining: goal === null ? null : sum([goal, -sales]),
-    gone: over.length,
-    left: weeks.length - over.length,
-    average: over.length ? sum(over.map(amountOf)) / over.length : null,
+    gone: weeksOver.length,
+    left: weeks.length - weeksOver.length,
+    average: weeksOver.length ? sum(weeksOver.map(amountOf)) / weeksOver.length : null,
   }
 }
 

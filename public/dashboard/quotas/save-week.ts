@@ -37,11 +37,11 @@ function write(week: string, kind: Kind, value: number | null) {
 }
 
 function savedWords(kind: Kind, week: string, value: number | null): Markup {
-  const oem = kind === 'oem_sales' ? ' OEM' : ''
+  const oemWord = kind === 'oem_sales' ? ' OEM' : ''
   const words =
     value === null
-      ? `Week ending ${usDate(week)}:${oem} figure cleared — it follows the app again.`
-      : `Saved ${money(value)}${oem} for the week ending ${usDate(week)}.`
+      ? `Week ending ${usDate(week)}:${oemWord} figure cleared — it follows the app again.`
+      : `Saved ${money(value)}${oemWord} for the week ending ${usDate(week)}.`
   // This message replaces the one about an earlier failure, so the weeks that are still not saved are named again.
   const failed = [...new Set([...quotas.typed.keys()].map(key => key.split(' ')[0]!))].filter(
     one => !lastSaves.has(one),

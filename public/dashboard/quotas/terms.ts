@@ -42,7 +42,7 @@ type Settings = Pick<
 >
 
 export function termsOf(settings: Settings | null): { TERMS: Terms; YEAR_START: string } {
-  const start = settings?.fiscal_year_start ?? ''
+  const yearStart = settings?.fiscal_year_start ?? ''
   const rate = (own: number | null | undefined, usual: number) => Number(own ?? usual)
   return {
     TERMS: {
@@ -53,6 +53,6 @@ export function termsOf(settings: Settings | null): { TERMS: Terms; YEAR_START: 
       oem_q_bonus_rate: rate(settings?.quota_oem_q_rate, usualTerms.oem_q_bonus_rate),
       oem_year_reward: settings?.quota_oem_reward || null,
     },
-    YEAR_START: /^\d\d-\d\d$/.test(start) ? start : YEAR_START,
+    YEAR_START: /^\d\d-\d\d$/.test(yearStart) ? yearStart : YEAR_START,
   }
 }

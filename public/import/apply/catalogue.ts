@@ -79,14 +79,17 @@ const joined = (items: Markup[]) => items.map((item, i) => html`${i > 0 && ', '}
 
 /** Tells in the log which values of the catalogue the import has left as they are. */
 function sayKept({ shorts, values, cases }: Kept): void {
-  const count = (n: number, what: string) => html`  kept ${bold(n)} ${what}${n > 1 && 's'}`
+  const keptWords = (n: number, what: string) => html`  kept ${bold(n)} ${what}${n > 1 && 's'}`
   if (shorts.length) {
     const notes = shorts.map(({ part, kept }) => html`${part} keeps ${bold(kept)}`)
-    say(html`${count(shorts.length, 'curated short name')} the sheet would have overwritten — ${joined(notes)}`, 'warn')
+    say(
+      html`${keptWords(shorts.length, 'curated short name')} the sheet would have overwritten — ${joined(notes)}`,
+      'warn',
+    )
   }
   if (values) {
     const why = 'a blank cell, or a tab without that column, never empties the catalogue'
-    say(html`${count(values, 'catalogue value')} the sheet left blank (${why})`)
+    say(html`${keptWords(values, 'catalogue value')} the sheet left blank (${why})`)
   }
   if (cases.length) {
     const notes = cases
@@ -94,7 +97,7 @@ function sayKept({ shorts, values, cases }: Kept): void {
       .map(({ part, kept, sheet }) => html`${part} keeps ${bold(kept)} a case (the sheet says ${sheet})`)
     const more = cases.length > 12 && ` and ${cases.length - 12} more`
     say(
-      html`${count(cases.length, 'case size')} already on file — ${joined(notes)}${
+      html`${keptWords(cases.length, 'case size')} already on file — ${joined(notes)}${
         more
       }. Change one in the Catalogue if the sheet is right.`,
       'warn',

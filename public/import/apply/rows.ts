@@ -109,28 +109,28 @@ export function productRows(
   const kept: Kept = { values: 0, cases: [], shorts: [] }
   const rows = [...products.values()].map(product => {
     const part = product.part_no
-    const known = catalogue.get(part)
+    const productOnFile = catalogue.get(part)
     const keepsOnFile = (column: Column) =>
       product[column] === undefined || (column === 'oem' && !product.oem && !untags)
     const values: Values = Object.fromEntries(
-      SHEET_HAS.map(column => [column, keepsOnFile(column) ? (known?.[column] ?? null) : product[column]]),
+      SHEET_HAS.map(column => [column, keepsOnFile(column) ? (productOnFile?.[column] ?? null) : product[column]]),
     )
     for (const column of KEEP_COLS) {
-      if (!isBlank(values[column]) || isBlank(known?.[column])) continue
-      assign(values, { [column]: known![column] })
+      if (!isBlank(values[column]) || isBlank(productOnFile?.[column])) continue
+      assign(values, { [column]: productOnFile![column] })
       kept.values += 1
     }
-    if (values.case_qty && known?.case_qty && known.case_qty !== values.case_qty) {
-      kept.cases.push({ part, kept: known.case_qty, sheet: values.case_qty })
-      values.case_qty = known.case_qty
+    if (values.case_qty && productOnFile?.case_qty && productOnFile.case_qty !== values.case_qty) {
+      kept.cases.push({ part, kept: productOnFile.case_qty, sheet: values.case_qty })
+      values.case_qty = productOnFile.case_qty
     }
     // A short name that differs from the part number was given by somebody, and stays.
-    const short = known?.part_short?.trim()
+    const short = productOnFile?.part_short?.trim()
     const isCurated =
       short && lowerCased(short) !== lowerCased(part) && lowerCased(short) !== lowerCased(values.part_short)
     if (isCurated && SHEET_HAS.includes('part_short')) {
       kept.shorts.push({ part, kept: short })
-      values.part_short = known!.part_short
+      values.part_short = productOnFile!.part_short
     }
     return { distributor_id, part_no: part, ...values }
   })
@@ -165,13 +165,13 @@ export function componentRows(
   for (const { part_no, components } of products.values()) {
     const parent_id = parents.get(part_no)
     if (!parent_id) continue
-    const read = components.map(({ part, qty, pos }) => ({
+    const kitInWorkbook = components.map(({ part, qty, pos }) => ({
       component_part_no: part,
       qty,
       position: pos,
       resolved_id: null,
     }))
-    for (const { component_part_no, qty, position, resolved_id } of keptKits.get(part_no) ?? read) {
+    for (const { component_part_no, qty, position, resolved_id } of keptKits.get(part_no) ?? kitInWorkbook) {
       const slot = `${parent_id} ${position}`
       if (taken.has(slot)) clashes.push(`${part_no} → ${component_part_no}`)
       else {
@@ -210,8 +210,8 @@ export function membershipRows(
   /** How many prices change, how many parts are new on a list, and how many prices stay as they are. */
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const rows: Insert<'rn_price_list_items'>[] = []
-  for (const [list, members] of parsed.lists) {
-    const price_list_id = lists.get(list)
+  for (const [listName, members] of parsed.lists) {
+    const price_list_id = lists.get(listName)
     for (const [part, member] of members) {
       const product_id = productIds.get(part)
       if (!price_list_id || !product_id) continue

@@ -56,7 +56,7 @@ function askUntag(parts: string[]): Markup {
 }
 
 function showTabs(): void {
-  const focused = document.activeElement?.id
+  const focusedId = document.activeElement?.id
   /** Parts that the manufacturer bills, as the catalogue says, but that the workbook's tab of such parts lacks. */
   const untagged = page.PARSED?.notes.untagged ?? []
   /** Whether prices are imported, but not those of the tab "OEM Master". */
@@ -83,7 +83,7 @@ function showTabs(): void {
     ${page.PARSED && askTwins(page.PARSED)}`,
   )
   // Drawing the list again has removed the control that had the focus. The new control in its place gets the focus.
-  if (focused) document.getElementById(focused)?.focus()
+  if (focusedId) document.getElementById(focusedId)?.focus()
 }
 
 export function wireTabs(): void {

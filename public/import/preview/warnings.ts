@@ -38,7 +38,7 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
   /** The part numbers that a spreadsheet has turned into dates, each with its tab. */
   const lost = dates.map(({ tab, date }) => `${writtenIn(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
-  const shorts = ambiguous
+  const ambiguousWords = ambiguous
     .slice(0, 6)
     .map(
       ({ short, isPart, claimants }) =>
@@ -84,7 +84,7 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
         ', ',
       )} — format the column as text and type them again`,
     ambiguous.length &&
-      html`${ambiguous.length} short number(s) point at more than one product, so a kit ${'referencing them is ambiguous'}: ${shorts.join('; ')}${ambiguous.length > 6 && '…'}`,
+      html`${ambiguous.length} short number(s) point at more than one product, so a kit ${'referencing them is ambiguous'}: ${ambiguousWords.join('; ')}${ambiguous.length > 6 && '…'}`,
     notKits && html`${notKits} row(s) whose Contains held a description rather than parts — imported as plain products`,
   ].filter(warning => warning !== 0)
 }

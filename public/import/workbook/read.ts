@@ -289,21 +289,21 @@ function readList(
       if (lost.length && unknown.length) notes.renamed.add(`${tab.name} has ${quoted(unknown)} and no ${quoted(lost)}`)
       continue
     }
-    const read = readerOf(tab, i, notes)
+    const readCells = readerOf(tab, i, notes)
     /** The cells that may have the part number. */
     const cells = [row[columns.at.get('part_no')!], row[columns.alternate ?? -1]]
     /** The part number as the tab has it. */
     const written = textIn(cells[0]) || textIn(cells[1])
     const date = cells.find(cell => cell instanceof Date)
     if (date && !written) notes.dates.push({ tab: tab.name, date })
-    else if (!written) cells.forEach(read.text)
+    else if (!written) cells.forEach(readCells.text)
     if (['', '0', '.'].includes(written) || isTotal(written) || isPartHeading(written)) continue
     // On a matrix, a tab that is priced for one group of dealers, headings and empty places are among the part numbers. They are told by having no
     // digit.
     if (isMatrix && !/\d/.test(written)) continue
     // A list has remarks among its parts, alone in their row: "Prices valid until 12/31".
     if ((isRemark(written) || /\p{L}{4}.*\s|\s.*\p{L}{4}/u.test(written)) && row.filter(writtenIn).length === 1) {
-      read.note(written)
+      readCells.note(written)
       continue
     }
     const spelled = isMatrix ? fold(written) : { part_no: written, isNew: false }
@@ -311,12 +311,12 @@ function readList(
     if (spelled.part_no !== written) notes.folded.set(written, part)
     if (spelled.isNew && part === spelled.part_no) notes.newParts.add(part)
     if (!products.has(part)) {
-      const product = productOf(part, row, columns, read)
+      const product = productOf(part, row, columns, readCells)
       products.set(part, product)
       if (product.contains_raw && !product.is_kit) notes.notKits += 1
     }
     if (members.has(part)) notes.dupes += 1
-    else members.set(part, memberOf(row, columns, read))
+    else members.set(part, memberOf(row, columns, readCells))
   }
   lists.set(tab.name, members)
   return members.size - before
@@ -331,10 +331,10 @@ const byColumn =
     at.has(key) ? read(row[at.get(key)!]) : undefined
 
 function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader): Product {
-  const text = byColumn(row, columns, read.text)
-  const number = byColumn(row, columns, read.number)
-  const description = text('description')
-  const contains = text('contains')
+  const textAt = byColumn(row, columns, read.text)
+  const numberAt = byColumn(row, columns, read.number)
+  const description = textAt('description')
+  const contains = textAt('contains')
   /** Whether the column of contents only repeats the description. */
   const isRepeat = !!contains && contains.toLowerCase() === description?.toLowerCase()
   // If the description can't be read, nobody knows whether the contents only repeat it. Then the contents on file stay.
@@ -343,24 +343,24 @@ function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader)
   const components = parseContains(contains_raw ?? null, description ?? null, part_no)
   return {
     part_no,
-    part_short: text('part_short'),
+    part_short: textAt('part_short'),
     description,
-    category: text('category'),
+    category: textAt('category'),
     contains_raw,
     components,
     is_kit: components.length > 0,
-    size: text('size'),
-    size_oz: number('size_oz'),
-    treat_gallons: number('treat'),
-    case_qty: Math.max(0, Math.round(number('case_qty') ?? 0)) || null,
+    size: textAt('size'),
+    size_oz: numberAt('size_oz'),
+    treat_gallons: numberAt('treat'),
+    case_qty: Math.max(0, Math.round(numberAt('case_qty') ?? 0)) || null,
     oem: null,
   }
 }
 
 function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
-  const money = byColumn(row, columns, read.money)
+  const moneyAt = byColumn(row, columns, read.money)
   /** What advisors and technicians are paid for the part. */
-  const [advi, tech] = [money('advi'), money('tech')]
+  const [advi, tech] = [moneyAt('advi'), moneyAt('tech')]
   const key = priceColumn(columns)
   // Where the newest column is blank, the price of an earlier year still holds.
   const places = key ? [columns.at.get(key)!, ...columns.earlier] : []

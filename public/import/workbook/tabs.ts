@@ -114,14 +114,14 @@ export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: stri
       const kind = kindOf(raw, name, headings, unticked, year)
       // On the tab "OEM Master", the prices begin in the second row, wherever the headings are.
       const first = kind === 'oem' ? 1 : from
-      const width = kind === 'oem' ? headings.length : widthOf(headings)
+      const listWidth = kind === 'oem' ? headings.length : widthOf(headings)
       /** The rows below the headings. */
       const below = rows.slice(first)
       const partColumn = headings.findIndex(isPart)
       // Columns further right are no list unless they have the same headings.
-      const lists = Array.from({ length: Math.ceil(headings.length / width) }, (_, i) => i * width)
+      const lists = Array.from({ length: Math.ceil(headings.length / listWidth) }, (_, i) => i * listWidth)
         .filter(at => headings[at + partColumn] === headings[partColumn])
-        .map(at => below.map(row => row.slice(at, at + width)))
+        .map(at => below.map(row => row.slice(at, at + listWidth)))
       /** The tab's own name, if the price list on file is spelled otherwise. */
       const typed = name === own ? null : own
       return {
@@ -131,7 +131,7 @@ export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: stri
         n: 0,
         typed,
         onFile: listsOnFile.includes(name),
-        headings: headings.slice(0, width),
+        headings: headings.slice(0, listWidth),
         rows: lists.flat(),
         from: first + 1,
         height: below.length,

@@ -86,13 +86,13 @@ function sayDone(adds: PlanEntry[], { added, filled, refused }: Written): void {
   // The entries of those who were to be added, by their keys.
   const wanted = new Set(adds.map(({ key }) => key))
   const stillToAdd = page.PLAN.filter(({ act, key }) => act === 'add' && wanted.has(key)).length
-  const bad = (n: number, words: string) => n > 0 && html` <span class="bad">${n} ${words}</span>`
+  const badNote = (n: number, words: string) => n > 0 && html` <span class="bad">${n} ${words}</span>`
   tell(
     'applyMsg',
-    html`Added <b>${addedOnFile}</b> ${addedOnFile === 1 ? 'person' : 'people'} and filled in <b>${filled}</b>.${bad(
+    html`Added <b>${addedOnFile}</b> ${addedOnFile === 1 ? 'person' : 'people'} and filled in <b>${filled}</b>.${badNote(
       refused,
       'could not be changed from this login.',
-    )}${bad(added.length - addedOnFile, 'were not added.')} Read back from the accounts: ${
+    )}${badNote(added.length - addedOnFile, 'were not added.')} Read back from the accounts: ${
       stillToAdd ? html`<span class="gold">${stillToAdd} still to add</span>` : 'everyone chosen is on their account'
     }.`,
     'ok',

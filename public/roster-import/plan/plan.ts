@@ -31,7 +31,7 @@ export const BLANKS = {
   postal_code: 'ZIP',
 }
 export type Blank = keyof typeof BLANKS
-const blanks = Object.keys(BLANKS) as Blank[]
+const blankFields = Object.keys(BLANKS) as Blank[]
 
 /** What would be filled in for a person, by field. */
 type Fills = Partial<Record<Blank, string>>
@@ -84,7 +84,7 @@ function peopleMatching({ acct, data }: PaidPerson, roster: Person[]): Person[] 
 
 /** What is blank on file and can be filled in from the sheet. */
 export function fillsOf(row: Partial<Record<Blank, string | null>>, data: PersonData): Fills {
-  const fillable = blanks.filter(field => !row[field]?.trim() && data[field]?.trim())
+  const fillable = blankFields.filter(field => !row[field]?.trim() && data[field]?.trim())
   return Object.fromEntries(fillable.map(field => [field, data[field]!]))
 }
 

@@ -6,7 +6,7 @@ import { accountOf } from '../dealers/match.ts'
 import { page, whenChanged } from '../state.ts'
 import { BLANKS, isWritten, type Act, type Blank, type Kind, type PlanEntry } from './plan.ts'
 
-const kinds: Record<Kind, string> = { advisor: 'Advisor', technician: 'Technician', parts: 'Parts' }
+const kindWords: Record<Kind, string> = { advisor: 'Advisor', technician: 'Technician', parts: 'Parts' }
 
 const lastFour = (account: string | null | undefined) => `••••${(account ?? '').slice(-4)}`
 
@@ -27,7 +27,7 @@ const actWords: Record<Act, (entry: PlanEntry) => Markup | string> = {
 
 const kindBox = ({ key, kind, person }: PlanEntry) =>
   html`<select data-kind="${key}" aria-label="${person.data.name} goes in as" autocomplete="off">${Object.entries(
-    kinds,
+    kindWords,
   ).map(
     ([value, label]) => html`<option value="${value}"${value === kind && html` selected`}>${label}</option>`,
   )}</select>`
@@ -41,7 +41,7 @@ function entryRow(entry: PlanEntry): Markup {
     <td>${isWritten(entry) && html`<input type="checkbox" data-on="${key}" aria-label="${name}" autocomplete="off"${on && html` checked`}>`}</td>
     <td>${name}</td>
     <td class="${!isWritten(entry) && 'muted'}">${actWords[act](entry)}</td>
-    <td>${act === 'add' ? kindBox(entry) : html`<span class="muted">${personOnFile && kinds[personOnFile.kind as Kind]}</span>`}</td>
+    <td>${act === 'add' ? kindBox(entry) : html`<span class="muted">${personOnFile && kindWords[personOnFile.kind as Kind]}</span>`}</td>
     <td>${account_number ? lastFour(account_number) : none}</td>
     <td>${email}</td>
     <td>${phone}</td>

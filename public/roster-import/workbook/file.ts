@@ -43,12 +43,12 @@ function refuse(why: Markup | string): void {
 }
 
 export async function readFile(file: File): Promise<void> {
-  const request = ++lastRequest
+  const requestNumber = ++lastRequest
   const whyNoSheet = rnNotASheet(file)
   if (whyNoSheet) return refuse(whyNoSheet)
   tell('message', `Reading ${file.name}…`, 'busy')
   const tabs = await tabsOf(file)
-  if (request !== lastRequest) return
+  if (requestNumber !== lastRequest) return
   if (!Array.isArray(tabs)) return refuse(tabs)
   page.BOOK = { file: file.name, tabs, payoutSide: null }
   tell('message', '')

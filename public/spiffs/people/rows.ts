@@ -31,7 +31,7 @@ export function newPeople(
   earlier: ReadonlySet<string>,
   nameOf: (account: string) => string,
 ): NewPerson[] {
-  const since = rnMidday(newSince(week)).getTime()
+  const sinceTime = rnMidday(newSince(week)).getTime()
   const isPerson = ({ employee_id, payout_type }: Payout) => !!employee_id || rnPot(payout_type) !== 'rebate'
   return [
     ...grouped(
@@ -41,7 +41,8 @@ export function newPeople(
   ]
     .map((own): NewPerson => {
       const { account_id, payee_name, employee_id, rn_account_employees: person } = own[0]!
-      const isNew = person?.source === 'manual' && Date.parse(person.created_at) >= since && !earlier.has(employee_id!)
+      const isNew =
+        person?.source === 'manual' && Date.parse(person.created_at) >= sinceTime && !earlier.has(employee_id!)
       // The day on which a new person was added, as "8/31"; false for anybody else.
       const added = isNew && usDay(rnIsoOf(new Date(person.created_at))).replace(/\/\d+$/, '')
       return {

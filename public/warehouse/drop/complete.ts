@@ -43,8 +43,8 @@ async function confirmDrop(): Promise<boolean> {
 }
 
 export async function completeDrop(): Promise<void> {
-  const { id, signed } = page.DROP!
-  if (!signed) return say(id, 'Take the signature first — Complete delivery is the last step.')
+  const { id, signed: isSigned } = page.DROP!
+  if (!isSigned) return say(id, 'Take the signature first — Complete delivery is the last step.')
   if (!(await withDropLocked(savePo)) || !(await confirmDrop())) return
   const delivery = page.DROP!
   if (!delivery.mark) return say(id, unreadWords())

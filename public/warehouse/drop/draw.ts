@@ -61,16 +61,16 @@ function shownButtons({
   may_see_prices,
   warehouse_confirmed_at,
 }: Drop): Record<string, boolean> {
-  const { deliver, pullOrders } = page.CAN
+  const { deliver: mayDeliver, pullOrders: mayPullOrders } = page.CAN
   const isOpen = status !== 'signed'
   // A line holds its price, so a login that may not see prices can't change lines either.
   const mayNoteShort =
     status === 'ordered' && !signed && kind !== 'credit' && may_see_prices !== false && !warehouse_confirmed_at
   return {
-    dropPull: pullOrders && isOpen && !(signed && pulled_at),
-    dropShort: pullOrders && mayNoteShort,
-    dropSign: deliver && isOpen && !signed,
-    dropDone: deliver && isOpen && !!signed,
+    dropPull: mayPullOrders && isOpen && !(signed && pulled_at),
+    dropShort: mayPullOrders && mayNoteShort,
+    dropSign: mayDeliver && isOpen && !signed,
+    dropDone: mayDeliver && isOpen && !!signed,
   }
 }
 

@@ -62,15 +62,15 @@ async function readNames(people: Set<string>): Promise<Map<string, string | null
 
 /** Reads the lines of a load. `unread`: why that failed, or ''. `isWhole`: whether the warehouse's notes on the lines were read, too. */
 export async function readLines(load: string) {
-  const [requested, noted] = await Promise.all([
+  const [linesAnswer, notesAnswer] = await Promise.all([
     rnFetchAll(() => client.from('rn_pull_queue_lines').select('*').eq('stock_doc_id', load), ['sort', 'id']),
     rnFetchAll(() =>
       client.from('rn_stock_doc_lines').select('id, note, added_at, pulled_at, pulled_by').eq('stock_doc_id', load),
     ),
   ])
-  const notes = new Map(noted.data.map(line => [line.id, line]))
-  const names = await readNames(new Set(noted.data.flatMap(({ pulled_by }) => pulled_by ?? [])))
-  const lines = requested.data.map((line): PullLine => {
+  const notes = new Map(notesAnswer.data.map(line => [line.id, line]))
+  const names = await readNames(new Set(notesAnswer.data.flatMap(({ pulled_by }) => pulled_by ?? [])))
+  const lines = linesAnswer.data.map((line): PullLine => {
     const { note = null, added_at = null, pulled_at = null, pulled_by = null } = notes.get(line.id) ?? {}
     const pulled_by_name = (pulled_by && names.get(pulled_by)) || null
     const read = { ...line, note, added_at, pulled_at, pulled_by, pulled_by_name, pulled: '' }
@@ -78,5 +78,5 @@ export async function readLines(load: string) {
     keepTyped(read)
     return read
   })
-  return { lines, unread: requested.error?.message ?? '', isWhole: !noted.error }
+  return { lines, unread: linesAnswer.error?.message ?? '', isWhole: !notesAnswer.error }
 }

@@ -39,14 +39,14 @@ const isToPull = ({ status, pulled_at }: Riding) => status === 'ordered' && !pul
 
 /** Reads the deliveries that go out with a load. */
 export async function loadLoadRiders(load: string): Promise<{ riders: Rider[]; unread: string }> {
-  const riding = await client
+  const ridersAnswer = await client
     .from('rn_delivery_queue')
     .select(riderColumns)
     .eq('rides_on', load)
     .order('doc_date')
     .order('id')
-  const lines = await forIds(
-    (riding.data ?? []).map(({ id }) => id),
+  const linesAnswer = await forIds(
+    (ridersAnswer.data ?? []).map(({ id }) => id),
     some =>
       rnFetchAll(
         () =>
@@ -57,11 +57,11 @@ export async function loadLoadRiders(load: string): Promise<{ riders: Rider[]; u
         ['sort', 'id'],
       ),
   )
-  const riders = (riding.data ?? []).map(rider => ({
+  const riders = (ridersAnswer.data ?? []).map(rider => ({
     ...rider,
-    lines: lines.data.filter(({ invoice_id }) => invoice_id === rider.id),
+    lines: linesAnswer.data.filter(({ invoice_id }) => invoice_id === rider.id),
   }))
-  return { riders, unread: (riding.error ?? lines.error)?.message ?? '' }
+  return { riders, unread: (ridersAnswer.error ?? linesAnswer.error)?.message ?? '' }
 }
 
 function stateOf({ status, pulled_at, pulled_by_name }: Rider): Markup {
@@ -164,15 +164,17 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   if (page.CAN.deliver) void loadRound()
   // The deliveries were read again, and tell how many are marked: an answer may be lost, and somebody else may have been faster.
   const stillRiding = page.RIDERS.filter(rider => toPull.some(({ id }) => id === rider.id))
-  const left = stillRiding.filter(isToPull)
+  const stillToPull = stillRiding.filter(isToPull)
   // How many of these deliveries are marked as pulled now.
-  const n = page.RIDERS_UNREAD ? answers.filter(({ data }) => data?.length).length : stillRiding.length - left.length
+  const n = page.RIDERS_UNREAD
+    ? answers.filter(({ data }) => data?.length).length
+    : stillRiding.length - stillToPull.length
   // A delivery that was voided or taken off the load meanwhile doesn't count any more.
   const total = page.RIDERS_UNREAD ? toPull.length : stillRiding.length
   if (n === total)
     return { words: n ? ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.` : '', isAll: true }
   const error = answers.find(answer => answer.error)?.error
-  const isChanged = left.some(
+  const isChanged = stillToPull.some(
     ({ id, lines }) => linesAsText(lines) !== linesAsText(toPull.find(one => one.id === id)!.lines),
   )
   if (error || isChanged) notAllPulled = load

@@ -32,29 +32,29 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
     say(`Could not save: ${below.join(', ')} can’t be below 0.`)
     return false
   }
-  const filled = only.filter(line => typedQty(line) !== null)
+  const linesWithQty = only.filter(line => typedQty(line) !== null)
   // Whether the person has taken back what they had typed on one of `toldLines`. Then the quantity that somebody else has saved is shown.
-  const acceptsOthers = filled.some(line => toldLines.has(line.id) && !isTyped(line))
+  const acceptsOthers = linesWithQty.some(line => toldLines.has(line.id) && !isTyped(line))
   toldLines.clear()
   if (acceptsOthers) {
     await reload()
     return false
   }
-  const rows = filled.map(line => ({
+  const rows = linesWithQty.map(line => ({
     key: { id: line.id },
     now: { qty_received: typedQty(line) },
     known: { qty_received: line.qty_received },
   }))
   const { error, status, others } = await saveRows(client, 'rn_stock_doc_lines', rows, (_, stands, { id }) =>
-    sayValueNow(`pulled of ${filled.find(line => line.id === id)!.bill_no}`, stands),
+    sayValueNow(`pulled of ${linesWithQty.find(line => line.id === id)!.bill_no}`, stands),
   )
   // If somebody else has saved a quantity on a line where this person has typed nothing, the load is read again and shows that quantity.
-  if (others?.some(({ key }) => !isTyped(filled.find(({ id }) => id === key.id)!))) {
+  if (others?.some(({ key }) => !isTyped(linesWithQty.find(({ id }) => id === key.id)!))) {
     await reload()
     return false
   }
   for (const { key } of others ?? []) toldLines.add(key.id)
-  if (error?.code === 'deleted') return saveRest(filled, quiet)
+  if (error?.code === 'deleted') return saveRest(linesWithQty, quiet)
   if (error) {
     // The save may have failed because the load was signed in the meantime. The load is read again to show that.
     if (status && !others) await reopen(page.DOC!.id)
@@ -62,7 +62,7 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
     return false
   }
   // What was typed while the request ran is not saved yet. `keepTyped` keeps it as unsaved.
-  for (const [i, line] of filled.entries()) {
+  for (const [i, line] of linesWithQty.entries()) {
     line.qty_received = rows[i]!.now.qty_received
     keepTyped(line)
   }

@@ -111,17 +111,17 @@ function verifyHint({ pulled_at, pulled_by }: Load): { may: boolean; title: stri
 
 export function drawControls(): void {
   const load = page.DOC!
-  const { may, title } = verifyHint(load)
+  const { may: mayVerify, title } = verifyHint(load)
   const isToPull = !load.pulled_at || hasRidersLeft(load.id)
   $('sheetPull').hidden = !isEditable() || !isToPull
   for (const id of ['sheetSave', 'extraRow', 'addedPull']) $(id).hidden = !isEditable()
   $('sheetDiscard').hidden = !page.CAN.pull || !whoAsksDiscard(load)
   const verify = $<HTMLButtonElement>('sheetVerify')
   verify.hidden = isSigned(load)
-  verify.disabled = !may
+  verify.disabled = !mayVerify
   verify.title = title
   // Of the buttons for pulling and verifying, only one is filled with color: the one for the next step.
-  verify.classList.toggle('go', may && !!$('sheetPull').hidden)
+  verify.classList.toggle('go', mayVerify && !!$('sheetPull').hidden)
 }
 
 /** Draws the card of additions. `n`: how many are still to be fetched. */

@@ -17,9 +17,9 @@ export interface PriceBasis {
 
 /** The price list that most stores use. If several are used equally often, it is the same one each time: the settings are sorted by their ids. */
 async function chooseList(territory: string): Promise<string | null> {
-  const stores = await rnFetchAll(() => client.from('accounts').select('id').eq('territory_id', territory))
+  const storesAnswer = await rnFetchAll(() => client.from('accounts').select('id').eq('territory_id', territory))
   const settings = await forIds(
-    stores.data.map(({ id }) => id),
+    storesAnswer.data.map(({ id }) => id),
     some =>
       rnFetchAll(() =>
         client
@@ -29,7 +29,7 @@ async function chooseList(territory: string): Promise<string | null> {
           .in('account_id', some),
       ),
   )
-  if (stores.error || settings.error) return null
+  if (storesAnswer.error || settings.error) return null
   const storesByList = new Map<string, number>()
   for (const { price_list_id } of settings.data.sort((a, b) => (a.id < b.id ? -1 : 1))) {
     storesByList.set(price_list_id!, (storesByList.get(price_list_id!) ?? 0) + 1)
@@ -58,8 +58,8 @@ async function priceBasis({ territory_id, distributor_id }: Load, lines: PullLin
       ),
     ),
   ])
-  const products = [...new Set(canon.data.map(({ product_id }) => product_id!))]
-  const prices = await forIds(products, some =>
+  const productIds = [...new Set(canon.data.map(({ product_id }) => product_id!))]
+  const prices = await forIds(productIds, some =>
     rnFetchAll(() =>
       client
         .from('rn_current_prices')

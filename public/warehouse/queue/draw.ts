@@ -43,14 +43,14 @@ function drawQueue(): void {
     ? `Could not read the queue: ${UNREAD}`
     : 'No loads yet. A rep builds one from Inventory → Build a load.'
   if (UNREAD) return
-  const open = QUEUE.filter(({ status }) => status === 'draft')
-  const waiting = open.length
-  $('pullCount').textContent = waiting ? `${waiting} waiting` : 'nothing waiting'
-  $('pullCount').classList.toggle('gold', waiting > 0)
-  $('pullSub').textContent = waiting
-    ? waitingWords(open)
+  const openLoads = QUEUE.filter(({ status }) => status === 'draft')
+  const waitingCount = openLoads.length
+  $('pullCount').textContent = waitingCount ? `${waitingCount} waiting` : 'nothing waiting'
+  $('pullCount').classList.toggle('gold', waitingCount > 0)
+  $('pullSub').textContent = waitingCount
+    ? waitingWords(openLoads)
     : 'Nothing waiting. A load appears here when a rep writes a ticket.'
-  openIfWaiting('pullCard', waiting)
+  openIfWaiting('pullCard', waitingCount)
   draw(
     $('pullRows'),
     html`${QUEUE.filter(load => !isDone(load)).map(load => loadRow(load))}

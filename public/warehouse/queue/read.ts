@@ -42,7 +42,7 @@ export const loadQueue = newest(
 
 /** Reads one load again, because several people may work on it. Answers whether it could be read. */
 export async function loadOne(id: string): Promise<boolean> {
-  const [load, ask] = await Promise.all([
+  const [load, discardAnswer] = await Promise.all([
     client.from('rn_pull_queue').select('*').eq('id', id).maybeSingle(),
     client
       .from('rn_stock_docs')
@@ -50,11 +50,11 @@ export async function loadOne(id: string): Promise<boolean> {
       .eq('id', id)
       .maybeSingle(),
   ])
-  if (load.error || ask.error) return false
+  if (load.error || discardAnswer.error) return false
   // The load as it is on file; null if it is gone.
   const now = load.data
   page.QUEUE = now ? page.QUEUE.map(one => (one.id === id ? now : one)) : page.QUEUE.filter(one => one.id !== id)
-  if (ask.data?.discard_requested_at) page.DISCARD_ASKS.set(id, ask.data)
+  if (discardAnswer.data?.discard_requested_at) page.DISCARD_ASKS.set(id, discardAnswer.data)
   else page.DISCARD_ASKS.delete(id)
   loadQueue.outdate()
   await changed('queue')

@@ -56,7 +56,7 @@ function drawRound(): void {
   $('roundSub').textContent = headLine(waiting)
   openIfWaiting('roundCard', waiting.length)
   $('thRoundValue').hidden = !MONEY
-  const columns = MONEY ? 7 : 6
+  const columnCount = MONEY ? 7 : 6
   // Deliveries that don't go out any more, although their boxes were pulled.
   const gone = page.GONE.filter(({ is_pulled }) => is_pulled)
   draw(
@@ -65,10 +65,10 @@ function drawRound(): void {
       ? html`${ROUND.filter(one => !isDone(one)).map(one => deliveryRow(one))}${gone.map(goneRow)}
       ${foldedRows(
         grouped(ROUND.filter(isDone), ({ delivered_at }) => localDay(delivered_at)),
-        columns,
+        columnCount,
         deliveryRow,
       )}`
-      : html`<tr><td colspan="${columns}" class="empty">Nothing on the round.</td></tr>`,
+      : html`<tr><td colspan="${columnCount}" class="empty">Nothing on the round.</td></tr>`,
   )
 }
 

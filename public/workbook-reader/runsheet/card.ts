@@ -79,9 +79,9 @@ const markupLabel = /mark\s*-?\s*up/i
 
 /** Reads the store's labor rate and its markup from the "Set Up Sheet". */
 function ratesOn(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup'> {
-  const read = figuresOn(setUp, 'Set Up Sheet', unread)
-  const figure = (row: number, column: number, unit: Unit = 'share') =>
-    markupLabel.test(cell(setUp, row, column)) ? null : read(row, column, unit)
+  const figureAt = figuresOn(setUp, 'Set Up Sheet', unread)
+  const rateAt = (row: number, column: number, unit: Unit = 'share') =>
+    markupLabel.test(cell(setUp, row, column)) ? null : figureAt(row, column, unit)
   const top = setUp.slice(0, 20).keys()
   /** The place of the row with the labor rate, counted from 0. */
   const at = [...top].find(i => /labor\s*rate/i.test(cell(setUp, i + 1, 1)))
@@ -89,8 +89,8 @@ function ratesOn(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'mark
   // holds a figure that is too large for a markup.
   const rateColumn = at !== undefined && !cell(setUp, at + 1, 3) && Number(cell(setUp, at + 1, 4)) > 100 ? 4 : 3
   const [labor_rate = null, markup = null] =
-    at === undefined ? [] : [figure(at + 1, rateColumn, 'wage'), figure(at + 1, rateColumn + 1)]
-  return { labor_rate, markup: markup === null ? markupBeside(setUp, figure) : asFraction(markup) }
+    at === undefined ? [] : [rateAt(at + 1, rateColumn, 'wage'), rateAt(at + 1, rateColumn + 1)]
+  return { labor_rate, markup: markup === null ? markupBeside(setUp, rateAt) : asFraction(markup) }
 }
 
 /** The markup to the right of its label. Only the first cell there counts that isn't blank. */
@@ -110,27 +110,27 @@ export function parseCard(book: WorkBook): CardReading {
   /** The rows of the two tabs that tell about the store. */
   const [setUpTab, infoTab] = [setUpOf(book)?.rows, rowsNamed(book, 'info sheet', () => true)]
   if (!setUpTab && !infoTab) return { ok: false, sheets: book.SheetNames }
-  const [setUp, info] = [setUpTab ?? [], infoTab ?? []]
+  const [setUpRows, infoRows] = [setUpTab ?? [], infoTab ?? []]
 
   const unread: string[] = []
   /** What the "Info Sheet" has beside a label, where a number such as the store's account number belongs. */
   const numberBeside = (label: RegExp) => {
-    const [row = 0] = labelled(info, label)
-    const written = row ? namesOn(info, 'Info Sheet', unread)(row, 2) : ''
+    const [row = 0] = labelled(infoRows, label)
+    const written = row ? namesOn(infoRows, 'Info Sheet', unread)(row, 2) : ''
     if (/^start with/i.test(written) || !isRemark(written)) return written.replace(/^start with.*/is, '')
     unread.push(`Info Sheet row ${row}: ${written}`)
     return ''
   }
   // The labels are just "Manager" and "Email": their order tells whose they are.
-  const [managerRows, emailRows] = [labelled(info, /^manager$/i), labelled(info, /^e-?mail$/i)]
+  const [managerRows, emailRows] = [labelled(infoRows, /^manager$/i), labelled(infoRows, /^e-?mail$/i)]
   /** The name and the mail address of one of the three contacts. */
   const contact = (place: number) => ({
-    name: firstText(person(cell(info, managerRows[place] ?? 0, 2)), person(cell(setUp, 3 + place, 4))),
-    email: firstText(person(cell(info, emailRows[place] ?? 0, 2)), person(cell(setUp, 3 + place, 8))),
+    name: firstText(person(cell(infoRows, managerRows[place] ?? 0, 2)), person(cell(setUpRows, 3 + place, 4))),
+    email: firstText(person(cell(infoRows, emailRows[place] ?? 0, 2)), person(cell(setUpRows, 3 + place, 8))),
   })
   const [service, parts, accounting] = [contact(0), contact(1), contact(2)]
   // On some templates this cell doesn't name a price list, but the shop's own software.
-  const list = cell(setUp, 10, 8)
+  const list = cell(setUpRows, 10, 8)
 
   return {
     ok: true,
@@ -138,20 +138,20 @@ export function parseCard(book: WorkBook): CardReading {
     info: !!infoTab,
     unread,
     card: {
-      name: valueBeside(info, /^name of account/i),
+      name: valueBeside(infoRows, /^name of account/i),
       account_no: numberBeside(/^account\s*#/i),
-      address: firstText(valueBeside(info, /^address/i), valueBeside(setUp, /^address/i)),
-      city: firstText(valueBeside(info, /^city/i), valueBeside(setUp, /^address/i, 5)),
-      postal_code: wholeZip(firstText(numberBeside(/^zip/i), valueBeside(setUp, /^zip/i))),
-      phone: firstText(numberBeside(/^phone/i), valueBeside(setUp, /^address/i, 8)),
-      state: valueBeside(setUp, /^state$/i),
-      manufacturer: valueBeside(setUp, /^manufactur/i),
-      group_name: valueBeside(setUp, /^group$/i),
-      terms: valueBeside(setUp, /^pay\s*method$/i),
+      address: firstText(valueBeside(infoRows, /^address/i), valueBeside(setUpRows, /^address/i)),
+      city: firstText(valueBeside(infoRows, /^city/i), valueBeside(setUpRows, /^address/i, 5)),
+      postal_code: wholeZip(firstText(numberBeside(/^zip/i), valueBeside(setUpRows, /^zip/i))),
+      phone: firstText(numberBeside(/^phone/i), valueBeside(setUpRows, /^address/i, 8)),
+      state: valueBeside(setUpRows, /^state$/i),
+      manufacturer: valueBeside(setUpRows, /^manufactur/i),
+      group_name: valueBeside(setUpRows, /^group$/i),
+      terms: valueBeside(setUpRows, /^pay\s*method$/i),
       price_list: firstText(
-        valueBeside(info, /^type\s*card/i),
+        valueBeside(infoRows, /^type\s*card/i),
         /operating system|dms/i.test(list) ? '' : list,
-        cell(info, 18, 2),
+        cell(infoRows, 18, 2),
       ),
       service_manager: service.name,
       service_manager_email: service.email,
@@ -159,9 +159,9 @@ export function parseCard(book: WorkBook): CardReading {
       parts_manager_email: parts.email,
       accounting_contact: accounting.name,
       accounting_email: accounting.email,
-      advisor_count: headcount(firstText(valueBeside(info, /^#\s*advisors/i), cell(setUp, 6, 4))),
-      technician_count: headcount(firstText(valueBeside(info, /^#\s*technicians/i), cell(setUp, 6, 8))),
-      ...ratesOn(setUp, unread),
+      advisor_count: headcount(firstText(valueBeside(infoRows, /^#\s*advisors/i), cell(setUpRows, 6, 4))),
+      technician_count: headcount(firstText(valueBeside(infoRows, /^#\s*technicians/i), cell(setUpRows, 6, 8))),
+      ...ratesOn(setUpRows, unread),
     },
   }
 }

@@ -50,9 +50,9 @@ const templateColumns: [RegExp, column: number][] = [
  * its heading. A column with something there is the template's own, even if its heading was changed.
  */
 export function setUpOf(book: WorkBook): { rows: Rows; heads: number } | null {
-  const found = rowsNamed(book, 'set up sheet', () => true)
-  if (!found) return null
-  const texts = found.slice(0, 14).map(row => row.slice(0, 12).map(textIn))
+  const foundRows = rowsNamed(book, 'set up sheet', () => true)
+  if (!foundRows) return null
+  const texts = foundRows.slice(0, 14).map(row => row.slice(0, 12).map(textIn))
   const below = texts.slice(7)
   const isHeads = (row: string[]) => row.slice(0, 7).some(text => partHeading.test(text))
   const headings = below.find(([, text = '']) => partHeading.test(text)) ?? below.find(isHeads) ?? []
@@ -62,16 +62,16 @@ export function setUpOf(book: WorkBook): { rows: Rows; heads: number } | null {
   const empty = [...headings.keys()].filter(i => !texts.slice(0, heads - 1).some(row => row[i]))
   /** The places of the columns that people have inserted, counted from 0. */
   const inserted: number[] = []
-  let from = 0
+  let searchFrom = 0
   for (const [heading, column] of templateColumns) {
-    const at = headings.findIndex((text, i) => i >= from && heading.test(text))
+    const at = headings.findIndex((text, i) => i >= searchFrom && heading.test(text))
     /** How many columns were inserted between the heading before and this one. */
     const more = at + 1 - column - inserted.length
-    const between = empty.filter(i => i >= from && i < at)
+    const between = empty.filter(i => i >= searchFrom && i < at)
     if (more > 0 && between.length >= more) inserted.push(...between.slice(0, more))
-    from = Math.max(from, at + 1)
+    searchFrom = Math.max(searchFrom, at + 1)
   }
-  const rows = found.map(row => row.filter((_, i) => !inserted.includes(i)))
+  const rows = foundRows.map(row => row.filter((_, i) => !inserted.includes(i)))
   return { rows, heads: partHeading.test(cell(rows, heads, 2)) ? heads : 11 }
 }
 

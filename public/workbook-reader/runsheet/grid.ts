@@ -58,7 +58,7 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
   const countWeeks = (column: number) => below.filter(row => dayOfSerial(row[column - 1])).length
   // If no heading names the weeks, the second column is tried first, where the template has them. Another column may hold even more whole dates:
   // those of the calls.
-  const week = headedWeek ?? (countWeeks(2) ? 2 : columnWithMost(2, countWeeks))
+  const weekColumn = headedWeek ?? (countWeeks(2) ? 2 : columnWithMost(2, countWeeks))
 
   /** Counts the rows that have a date in this column and the next two. */
   const countDates = (from: number) =>
@@ -74,16 +74,20 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
   const labels = [headedColumn(/^month$/i), headedColumn(/^day$/i), headedColumn(/^year$/i)].filter(
     column => column !== undefined,
   )
-  const [month, day, year] = (labels.length === 3 ? labels : [from, from + 1, from + 2]) as [number, number, number]
+  const [monthColumn, dayColumn, yearColumn] = (labels.length === 3 ? labels : [from, from + 1, from + 2]) as [
+    number,
+    number,
+    number,
+  ]
 
   /** Whether the parts begin in the column where the template has them. */
   const isUsual = first === 7
   const isRead = (cells: Cell[]) => !cells.some(isWritten) || !!dateIn(cells, null)
   return {
-    dates: { week, month, day, year },
+    dates: { week: weekColumn, month: monthColumn, day: dayColumn, year: yearColumn },
     areDatesSure:
-      ![month, day, year].includes(week) &&
-      (headedWeek !== undefined || countWeeks(week) > 0 || isUsual) &&
+      ![monthColumn, dayColumn, yearColumn].includes(weekColumn) &&
+      (headedWeek !== undefined || countWeeks(weekColumn) > 0 || isUsual) &&
       (labels.length === 3 ||
         countDates(from) > 0 ||
         (isUsual && below.every(row => isRead(row.slice(from - 1, from + 2))))),
@@ -179,7 +183,7 @@ const countedOn =
 export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   /** `heads`: the number of the row with the part numbers. */
   const { heads, columns, dates } = layout
-  const places = placesOf(dates)
+  const datePlaces = placesOf(dates)
   /** Whether a row adds up other rows, and whether it holds counts that somebody has typed. */
   const [addsUp, isCounted] = [sumsOn(rows, layout), countedOn(rows, layout)]
   /**
@@ -187,7 +191,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
    * and month may be swapped.
    */
   const days = rows.map((row, i) => {
-    const [ending, ...cells] = places.map(place => row[place])
+    const [ending, ...cells] = datePlaces.map(place => row[place])
     /** Whether the row can't be a call. */
     const isNone = i < heads || addsUp(i + 1)
     const week = isNone ? null : dayOfSerial(ending)
@@ -200,7 +204,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   // no other date has a day above 12, the others are in doubt.
   const dayOfMonth = (day: string | null) => Number(day?.slice(8))
   const areDaysFirst =
-    rows.slice(heads).some(row => places.some(place => isDayFirst(row[place]))) &&
+    rows.slice(heads).some(row => datePlaces.some(place => isDayFirst(row[place]))) &&
     !days.some(({ inOneCell }) => dayOfMonth(inOneCell) > 12)
   const mayBeSwapped = (day: string | null) =>
     areDaysFirst && !!day && dayOfMonth(day) <= 12 && dayOfMonth(day) !== Number(day.slice(5, 7))
@@ -235,7 +239,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     return !isOther(lined) && !isSummed(lined) && (isDated(lined + 1) || isAlone) ? lined : next
   }
 
-  const wordsOn = (row: number) => places.map(place => writtenIn(rows[row - 1]?.[place]))
+  const wordsOn = (row: number) => datePlaces.map(place => writtenIn(rows[row - 1]?.[place]))
   /**
    * Whether a row below a sum holds nothing but the results of the template's formulas: they take the sum for a count, and subtract it from the stock
    * level.
@@ -278,11 +282,11 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
 
 /** The rows with a date and with counts that were not taken for calls. Most are sums, but one may be a call with a word such as "total" beside it. */
 export function passedOver(rows: Rows, layout: GridLayout, calls: GridCall[]): { row: number; words: string }[] {
-  const [places, isCounted] = [placesOf(layout.dates), countedOn(rows, layout)]
+  const [datePlaces, isCounted] = [placesOf(layout.dates), countedOn(rows, layout)]
   /** The rows that belong to calls. */
   const taken = new Set(calls.flatMap(({ row, fills }) => [row, fills]))
   return rows.flatMap((values, i) => {
-    const [week, ...cells] = places.map(place => values[place])
+    const [week, ...cells] = datePlaces.map(place => values[place])
     const day = dateIn(cells, null) ?? dayOfSerial(week)
     const words = values
       .slice(0, layout.columns[0]!.column - 1)

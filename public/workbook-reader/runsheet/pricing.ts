@@ -89,7 +89,7 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
   /** The number of the row with the headings. */
   const heads = rowWith(rows, /^part\s*#/i, 0, 12)
   if (!heads) return { ok: false, why: 'no "Part #" column on the Pricing tab' }
-  const columns = columnsOf(rows, heads)
+  const columnsByName = columnsOf(rows, heads)
   const legendRow = rowWith(rows, /^(name of service|recommended times)$/i, heads, rows.length)
 
   const pricing: Pricing = {
@@ -98,14 +98,14 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
     repeats: [],
     skipped: [],
     legendRow,
-    hasIncentives: ['advisor_incentive', 'tech_incentive', 'alt_incentive'].some(name => columns.has(name)),
-    hasTime: columns.has('labor_time'),
+    hasIncentives: ['advisor_incentive', 'tech_incentive', 'alt_incentive'].some(name => columnsByName.has(name)),
+    hasTime: columnsByName.has('labor_time'),
     unread: [],
   }
   const figureAt = figuresOn(rows, 'Pricing', pricing.unread)
   const nameAt = namesOn(rows, 'Pricing', pricing.unread)
   for (let row = heads + 1; row <= rows.length; row++) {
-    const part_no = nameAt(row, columns.get('part')!)
+    const part_no = nameAt(row, columnsByName.get('part')!)
     if (!part_no || part_no === '0') continue
     if (!isPart(part_no)) {
       pricing.skipped.push(part_no)
@@ -116,7 +116,7 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
       pricing.repeats.push(part_no)
       continue
     }
-    const figure = (name: string, unit: Unit = 'money') => figureAt(row, columns.get(name) ?? 0, unit)
+    const figure = (name: string, unit: Unit = 'money') => figureAt(row, columnsByName.get(name) ?? 0, unit)
     pricing.byPart.set(key, {
       part_no,
       row,

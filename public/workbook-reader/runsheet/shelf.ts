@@ -69,9 +69,9 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
     const at = headings.findIndex(isIt)
     return (row: number) => (at < 0 ? null : aboveZero(figureAt(row, at + 1, unit)))
   }
-  const gallons = columnReader('gallons', heading => heading.includes('gallon'))
-  const retail = columnReader('money', heading => heading.startsWith('retail'))
-  const quarts = columnReader('quarts', heading => /qts|quarts/.test(heading))
+  const gallonsOn = columnReader('gallons', heading => heading.includes('gallon'))
+  const retailOn = columnReader('money', heading => heading.startsWith('retail'))
+  const quartsOn = columnReader('quarts', heading => /qts|quarts/.test(heading))
 
   /** The parts that were read already, by their keys. */
   const seenParts = new Map<string, CardLine>()
@@ -92,9 +92,9 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
       part_no,
       in_revenue: true,
       par,
-      size_gallons: gallons(row),
-      retail_price: retail(row),
-      qts_per_service: quarts(row),
+      size_gallons: gallonsOn(row),
+      retail_price: retailOn(row),
+      qts_per_service: quartsOn(row),
       service_label,
       sort: shelf.items.length,
     }

@@ -197,14 +197,14 @@ function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
   const aside = both.flatMap(read => read.aside ?? [])
   const unread = both.flatMap(read => read.unread ?? [])
   if (!one.ok || !other.ok) return { ...(one.ok ? one : other), odd, aside, unread }
-  const days = otherwise.map(({ visit_date }) => usDate(visit_date))
+  const dayWords = otherwise.map(({ visit_date }) => usDate(visit_date))
   return {
     ...one,
     visits: inOrder([...there, ...added]),
     tabs: [
       ...one.tabs,
       ...(added.length ? [`${many(added.length, 'call')} from the tab “${name}”`] : []),
-      ...(days.length ? [`left out other figures on the tab “${name}” for ${firstFew(days, 6)}`] : []),
+      ...(dayWords.length ? [`left out other figures on the tab “${name}” for ${firstFew(dayWords, 6)}`] : []),
     ],
     fixed: both.flatMap(read => (read.ok ? read.fixed : [])),
     odd,

@@ -74,8 +74,8 @@ function splitOf(at: FigureAt, quota: number | null): number[] | null {
 
 /** Reads the first sheet that has the expected headings and a dated row; null when there is none. */
 export function readBook(book: WorkBook): Book | null {
-  for (const sheet of book.SheetNames) {
-    const rows = rowsOf(book.Sheets[sheet]!, column => column > 0)
+  for (const sheetName of book.SheetNames) {
+    const rows = rowsOf(book.Sheets[sheetName]!, column => column > 0)
     const cellAt: CellAt = (column, row) => rows[row - 1]?.[column.charCodeAt(0) - 65] ?? null
     const unread: string[] = []
     const figure: FigureAt = (column, row) =>
@@ -107,7 +107,7 @@ export function readBook(book: WorkBook): Book | null {
     if (!weeks.length) continue
     const quota = goalOrNull(figure('I', 1))
     return {
-      sheet,
+      sheet: sheetName,
       weeks: weeks.toSorted((a, b) => a.date.localeCompare(b.date)),
       quota,
       bonus_quota: goalOrNull(figure('M', 1)),

@@ -20,8 +20,8 @@ interface Pending extends Review {
 let pending: Pending
 
 async function readFile(file: File): Promise<void> {
-  const wrong = rnNotASheet(file)
-  if (wrong) return tell('topMsg', wrong)
+  const whyNoSheet = rnNotASheet(file)
+  if (whyNoSheet) return tell('topMsg', whyNoSheet)
   const book = readBook(await openWorkbook(file, withCellTexts))
   if (!book)
     return tell(
@@ -101,8 +101,7 @@ async function write(): Promise<number | string> {
     if (problem !== null) return `The quotas could not be saved, so nothing else was written: ${problem}`
     pending.isSetUp = true
   }
-  /** How many weeks are written. */
-  let written = 0
+  let writtenCount = 0
   // Weeks that lack the same figure are written together: in one request for all, the figure that a week lacks would be cleared there.
   for (const weeks of grouped(
     pending.write,
@@ -113,9 +112,9 @@ async function write(): Promise<number | string> {
     const problem = whyNotSaved(answer, 0)
     if (problem !== null)
       return `${pending.isSetUp ? 'The quotas were saved. ' : ''}The weeks could not be written: ${problem}`
-    written += answer.data!.length
+    writtenCount += answer.data!.length
   }
-  return written
+  return writtenCount
 }
 
 async function bringIn(): Promise<void> {

@@ -47,7 +47,7 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
     ...week,
     date: storedOn.get(rnSnapWeekEnd(week.date))?.week_ending ?? week.date,
   })
-  const write = filled.filter(week => !isTyped(week)).map(withStoredDate)
+  const weeksToWrite = filled.filter(week => !isTyped(week)).map(withStoredDate)
   return {
     book,
     plan:
@@ -56,8 +56,8 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
       null,
     year,
     first,
-    write,
-    unchanged: write.filter(isSame).length,
+    write: weeksToWrite,
+    unchanged: weeksToWrite.filter(isSame).length,
     kept: filled.filter(isTyped),
     offDays: book.weeks.flatMap(week =>
       rnIsWeekEnd(week.date) || withStoredDate(week).date !== week.date ? [] : week.date,
@@ -88,12 +88,12 @@ export function reviewHtml(file: string, found: Review): Markup {
   ) as [BookWeek[], BookWeek[]]
   /** How many weeks of the workbook have a figure. */
   const filled = found.write.length + found.kept.length
-  const goal = (amount: number | null) => (amount === null ? '—' : usd(amount))
-  const split = book.split && `, split ${book.split.map(share => percentOf(share, 1)).join(' / ')}%`
+  const goalWords = (amount: number | null) => (amount === null ? '—' : usd(amount))
+  const splitWords = book.split && `, split ${book.split.map(share => percentOf(share, 1)).join(' / ')}%`
   return html`
     <p><b>${file}</b>, sheet “${book.sheet}”: ${counted(weeks.length, 'week')}, ${usDate(found.first)} through ${usDate(weeks.at(-1)!.date)}.</p>
     <p>${filled} of them ${oneOrMany(filled, 'carries', 'carry')} a figure: sales ${money(totOf(sales, 'sales'))} over ${counted(sales.length, 'week')}, OEM ${money(totOf(oem, 'oem_sales'))} over ${oem.length}. A zero on the sheet is read as not filled in.</p>
-    <p>Goals on the sheet: quota ${goal(book.quota)}, bonus quota ${goal(book.bonus_quota)}, OEM ${goal(book.oem_quota)}${split ?? ''}.</p>
+    <p>Goals on the sheet: quota ${goalWords(book.quota)}, bonus quota ${goalWords(book.bonus_quota)}, OEM ${goalWords(book.oem_quota)}${splitWords ?? ''}.</p>
     ${book.unread.length > 0 && html`<p class="gold"><b>${unreadWords(book.unread)}</b> — what is on file for them stays as it is.</p>`}
     ${happensHtml(found)}
     ${
