@@ -66,6 +66,7 @@ export type Unread = 'the documents and calls' | 'the check-in sheets'
 export interface RepWeek {
   /** The last day of the present week. */
   week: string
+  /** The check-in period that the present week lies in. */
   per: CheckinPeriod
   /** What was sold in the check-in period, by its sheet. */
   sheet: SheetSales

@@ -8,6 +8,7 @@ export interface Machine {
   serial_no: string | null
   placed_on: string | null
   cost: number | null
+  /** A remark, if the tab has a date in place of a serial number; else null. */
   note: string | null
 }
 

@@ -7,7 +7,10 @@ import { colLet, isoToSerial } from './places.ts'
 import type { NewColumn, Plan, PlannedRow, Visit } from './plan.ts'
 import { entryText, readZip, writeZip } from './zip.ts'
 
-/** `added`: columns that get a new part. `setupPath`: the file in the workbook's archive that holds the "Set Up Sheet". */
+/**
+ * `places`: where the card has its part numbers and its dates. `added`: columns that get a new part. `setupPath`: the file in the workbook's archive
+ * that holds the "Set Up Sheet".
+ */
 interface Extras {
   places?: Places
   added?: NewColumn[]

@@ -15,13 +15,13 @@ import { cellAt, valueAt, type WorkBook, type WorkSheet } from './book.ts'
 import { freeRows, isWrittenOn, noteCalls, withRightYear, type Call } from './calls.ts'
 import { squash } from './columns.ts'
 
-/** A column that has a part, and the part's number in its heading. */
+/** A column that has a part. `col`: the column's number. `part`: the part number in its heading. */
 export interface Heading {
   col: number
   part: string
 }
 
-/** A column that still waits for a part. */
+/** A column that still waits for a part. `col`: the column's number. */
 export interface Slot {
   col: number
   /** The row of the "Set Up Sheet" from which the column's heading takes its part number. */

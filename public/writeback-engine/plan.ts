@@ -25,7 +25,7 @@ export interface Visit {
   waiting?: string[]
 }
 
-/** The figures of one part on a call, and the column that they go into. */
+/** The figures of one part on a call, and the number of the column that they go into (`col`). */
 interface PlannedCell {
   col: number
   part: string

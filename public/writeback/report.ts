@@ -8,6 +8,7 @@ import { page } from './state.ts'
 export interface Outcome {
   /** The name of the card's file. */
   name: string
+  /** What was written on the card, and what wasn't and why, in sentences. */
   lines: string[]
   state: 'updated' | 'no change' | 'left alone' | 'not saved'
   /** How many calls were added, how many on the card were filled in, and how many were held back because the card may have them already. */

@@ -34,6 +34,7 @@ export interface Stop {
   account: Account
   /** How the call stands, in words, such as "in progress"; empty if it is not begun. */
   state: string
+  /** The color of `state`, as a CSS class. */
   tone: 'gold' | 'good' | ''
   /** What the button says. */
   act: 'Start' | 'Resume' | 'Open'

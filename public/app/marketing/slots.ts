@@ -15,6 +15,7 @@ export interface ShopText {
 export interface TextSlot {
   key: string
   heading: string
+  /** The line below the heading, which tells what the text is for. */
   about: string
   /** The default wording, sent until the distributor writes its own. It is never stored, so that everybody who kept it gets later versions of it. */
   shipped?: { subject: string; body: string }

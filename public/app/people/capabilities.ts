@@ -10,6 +10,7 @@ import { ifShown } from '../views.ts'
 interface Capability {
   key: string
   label: string
+  /** A sentence below the label, which explains it. */
   note: string
 }
 

@@ -15,6 +15,7 @@ export function redraw(host: HTMLElement, markup: Markup): void {
 }
 
 function dayClasses(day: string, today: string): string {
+  /** The CSS classes, each with whether the day gets it. */
   const looks = {
     today: day === today,
     past: day < today,

@@ -29,6 +29,7 @@ function dragPicked(event: PointerEvent): void {
     html`<p class="load"><b>${counted(page.PICKED.size, 'day')}</b>${counted(calls, 'call')} — drop on the new day</p>`,
   )
   let moveLabel: ReturnType<typeof floatAtPointer>
+  /** The day under the pointer; null if there is none. */
   let day: string | null = null
   trackPress(event, {
     onDragStart: () => {

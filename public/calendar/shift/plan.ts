@@ -3,7 +3,7 @@ import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { nextFree, storeDayKey } from '../series/dates.ts'
 import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 
-/** Where one of the picked calls goes. `call` and `account` are ids. */
+/** Where one of the picked calls goes. `call` and `account` are ids, `from` and `to` days. */
 export interface Move {
   call: string
   account: string

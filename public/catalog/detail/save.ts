@@ -161,6 +161,7 @@ const sayValue =
 /** Saves a price that is on file already. Answers what went wrong, or null. */
 async function changePrice(product: Product, line: PriceLine): Promise<string | null> {
   const rowOnFile = page.MEMBERSHIP.get(product.id)!.find(row => row.id === line.row)!
+  // `now`: the price as typed. `known`: the one on file. `along`: what is written together with a changed price.
   const now = { price: numberOrNull(line.price) }
   const known = { price: rowOnFile.price === null ? null : Number(rowOnFile.price) }
   const along = { price_source: now.price === null ? null : 'manual' }

@@ -72,7 +72,7 @@ export interface TypedCover {
   all: Written
   /** What was typed. The rest of a saved sheet stays as another device may have left it. */
   touched: Written
-  /** What the boxes were filled with. */
+  /** What was on file when the boxes were filled. `exp_rings` is null as long as the page fills the box "Rings" by itself. */
   known: Written
   /** To be called when the sheet was saved. What was typed in the boxes during the save still counts as unsaved. */
   noteSaved: () => void

@@ -16,6 +16,7 @@ const expenseNames = {
 
 /** The expenses of an earlier week that this week's sheet claims. */
 export interface Carried {
+  /** The last day of the earlier week. */
   week: string
   /** The part that is claimed for cash payouts. */
   rings: number

@@ -121,7 +121,7 @@ function countsInstead(heading: string, before: string, day: string): boolean {
 export function columnsOf(headings: string[], priceFrom: string | null): Columns {
   /** The place of each column, by what it holds. */
   const at = new Map<Key, number>()
-  /** The place of a second column of part numbers, if there is one. */
+  /** The place of a second column of part numbers; undefined if there is none. */
   let alternate: number | undefined
   /** Whether a heading names the parts for certain, and not a dealer's own numbers. */
   const isNamed = headings.some(heading => HDR.part_no.test(heading) && !DEALER_PART.test(heading))

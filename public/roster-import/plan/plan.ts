@@ -47,9 +47,11 @@ export interface PlanEntry {
   key: string
   /** The account's id. */
   account: string
+  /** The person as the sheet has them. */
   person: PaidPerson
   /** The person on file, if the account has them already; else null. */
   personOnFile: Person | null
+  /** What the import does with the person. */
   act: Act
   /** What the sheet knows and the person on file lacks. */
   fills: Fills

@@ -19,6 +19,7 @@ export interface GridLayout {
   heads: number
   /** The columns of the parts that the store carries, from left to right. */
   columns: { column: number; part_no: string }[]
+  /** The numbers of the columns that hold the dates. */
   dates: DateColumns
   /** Whether something confirms the columns of the dates: a heading, the calls, or the template's own places. */
   areDatesSure: boolean

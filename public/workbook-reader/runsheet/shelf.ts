@@ -15,6 +15,7 @@ export interface CardLine {
   qts_per_service: number | null
   /** The name of the service that the part is for. */
   service_label: string | null
+  /** The part's place on the store's list, counted from 0. */
   sort: number
   /** This figure and the next four come from the "Pricing" tab, if it has a row for the part. */
   advisor_incentive?: number | null

@@ -20,6 +20,7 @@ interface CardVisitLine {
   ordered: number | null
   /** How many the shelf lacked of its stock level. */
   suggested: number | null
+  /** The part's place on the call, counted from 0. */
   sort: number
 }
 
