@@ -25,7 +25,7 @@ export function tellSave(message: string, tone: Tone = 'bad', lasts = true): voi
  */
 export async function save(): Promise<boolean> {
   if (page.SAVING) return false
-  page.SAVING = saveForm()
+  page.SAVING = saveOnce()
   try {
     return await page.SAVING
   } finally {
@@ -40,7 +40,7 @@ export async function save(): Promise<boolean> {
 const isNoNumber = ({ validity, dataset, value }: HTMLInputElement) =>
   validity.badInput || (dataset.rnKeypad !== undefined && Number.isNaN(Number(value)))
 
-async function saveForm(): Promise<boolean> {
+async function saveOnce(): Promise<boolean> {
   const product = page.SEL
   if (!product || page.FORM_OF !== product.id) {
     tellSave('Still opening this part — nothing was saved. Try again in a moment.')

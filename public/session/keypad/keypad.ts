@@ -45,7 +45,7 @@ let committedValue = ''
  * The text that the next key adds to: what was typed, even if the page shows something else in the box. After a `change` event it is what the box
  * shows.
  */
-let typedText = ''
+let buf = ''
 /** Runs while the keypad stays for a moment although its box has lost the focus. */
 let hideTimer: number | undefined
 /** When a key that moves the focus was last pressed. */
@@ -109,7 +109,7 @@ function show(box: HTMLInputElement): void {
   hideTimer = undefined
   currentBox = box
   startsNumber = true
-  committedValue = typedText = box.value
+  committedValue = buf = box.value
   pad.classList.add('on')
   makeRoom()
   setTimeout(() => {
@@ -139,7 +139,7 @@ function commit(): void {
   committedValue = box.value
   box.dispatchEvent(new Event('change', { bubbles: true }))
   // On `change`, the page may have put another number into the box. The next key continues with the number that shows.
-  if (currentBox === box) committedValue = typedText = box.value
+  if (currentBox === box) committedValue = buf = box.value
 }
 
 /** Sends a key to the page. Answers false if the page has handled the key itself. */
@@ -183,11 +183,11 @@ function press(key: string): void {
 function type(box: HTMLInputElement, key: string): void {
   if (box.readOnly || (key === SIGN && box.min && Number(box.min) >= 0)) return
   const selected = !!box.value && box.selectionStart === 0 && box.selectionEnd === box.value.length
-  typedText = typeKey(key, typedText, startsNumber || (selected && key !== SIGN))
+  buf = typeKey(key, buf, startsNumber || (selected && key !== SIGN))
   startsNumber = false
   // Puts the caret at the end. Otherwise the value would stay selected, and the next key would replace it.
-  if (box.value === typedText) return box.setSelectionRange(typedText.length, typedText.length)
-  box.value = typedText
+  if (box.value === buf) return box.setSelectionRange(buf.length, buf.length)
+  box.value = buf
   box.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
@@ -230,7 +230,7 @@ export function setUpKeypad(): void {
     'input',
     event => {
       if (!event.isTrusted || event.target !== currentBox || !currentBox) return
-      typedText = currentBox.value
+      buf = currentBox.value
       startsNumber = false
     },
     true,

@@ -21,7 +21,7 @@ export const readStores = () =>
 
 const shortDate = (date: string) => rnMidday(date).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
 
-export async function readCarriedOrders(): Promise<CarriedOrders> {
+export async function carriedDemand(): Promise<CarriedOrders> {
   // The rep brings the orders of few calls in person, so such calls are read for all territories. Then only those at this territory's stores are
   // kept.
   const [stores, all] = await Promise.all([

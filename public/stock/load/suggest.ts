@@ -4,7 +4,7 @@ import { weekDay } from '../../session/index.ts'
 import { $, counted, grouped } from '../../theme/index.ts'
 import { byBill, caseOf, isOemPart, keyOf, oemCaseSnap } from '../parts.ts'
 import { page } from '../state.ts'
-import { readCarriedOrders, type CarriedOrders } from './carried.ts'
+import { carriedDemand, type CarriedOrders } from './carried.ts'
 import { pctNow, timesNow } from './padding.ts'
 import { renderLoad } from './table.ts'
 import { daysAhead } from './through.ts'
@@ -126,7 +126,7 @@ export async function suggestLoad(): Promise<void> {
   const { from, through, days } = daysAhead()
   await waitBriefly(planAhead(page.TERR!.id))
   const [carriedOrders, { data, error }] = await Promise.all([
-    readCarriedOrders(),
+    carriedDemand(),
     client.rpc('rn_suggest_load', {
       p_territory: page.TERR!.id,
       p_from: from,

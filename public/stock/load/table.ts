@@ -107,6 +107,6 @@ export function paintLine(line: LoadLine): void {
 }
 
 /** Highlights the row that is being worked on. */
-export function highlightRow(row: Element): void {
+export function workRow(row: Element): void {
   for (const other of row.parentElement!.children) other.classList.toggle('worked', other === row)
 }

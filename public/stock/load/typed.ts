@@ -3,7 +3,7 @@ import { boxOf, wireGridKeys, wireWheel } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { keyOf } from '../parts.ts'
 import { page } from '../state.ts'
-import { highlightRow, OPENWHY, paintCheckAll, paintLine, renderLoad, rowOf } from './table.ts'
+import { OPENWHY, paintCheckAll, paintLine, renderLoad, rowOf, workRow } from './table.ts'
 import { boxField, isReceiving, type LoadLine } from './ticket.ts'
 
 /** The line in whose row something was typed or pressed. */
@@ -26,7 +26,7 @@ function takeTyped(line: LoadLine, value: string): void {
 
 /** Sets the quantity that an arrow leads to. */
 function setLoadQty(line: LoadLine, qty: string): void {
-  highlightRow(rowOf(line)!)
+  workRow(rowOf(line)!)
   takeTyped(line, qty)
   if (!isReceiving() && !Number(qty)) return dropLoadRow(line)
   rowOf(line)!.querySelector<HTMLInputElement>('[data-box]')!.value = qty
@@ -65,7 +65,7 @@ function onPress({ target }: Event): void {
 export function wireLines(): void {
   const rows = $('loadRows')
   rows.addEventListener('focusin', ({ target }) => {
-    if ((target as Element).matches('[data-box]')) highlightRow((target as Element).closest('tr')!)
+    if ((target as Element).matches('[data-box]')) workRow((target as Element).closest('tr')!)
   })
   rows.addEventListener('input', ({ target }) => {
     const line = (target as Element).matches('[data-box]') && lineAt(target)

@@ -3,7 +3,7 @@ import { boxOf, tell } from '../../../page/index.ts'
 import { $, assign } from '../../../theme/index.ts'
 import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../../parts.ts'
 import { page } from '../../state.ts'
-import { highlightRow, paintCaseCell, paintLine, renderLoad, rowOf } from '../table.ts'
+import { paintCaseCell, paintLine, renderLoad, rowOf, workRow } from '../table.ts'
 import { figure, isReceiving, newLine, type LoadLine } from '../ticket.ts'
 import { wireLineKeys } from '../typed.ts'
 import { findInPicker } from './find.ts'
@@ -74,7 +74,7 @@ function onPress({ target }: Event): void {
   const button = (target as Element).closest('button')
   if (!button) return
   const row = button.closest('tr')!
-  highlightRow(row)
+  workRow(row)
   if (button.dataset.unasked !== undefined)
     return rowOf(addPartToLoad(partAt(row)))
       ?.querySelector<HTMLInputElement>('[data-box]')
@@ -96,7 +96,7 @@ function wireSearch(): void {
 
 export function wirePicker(): void {
   const rows = $('lpBody')
-  rows.addEventListener('focusin', ({ target }) => highlightRow((target as Element).closest('tr')!))
+  rows.addEventListener('focusin', ({ target }) => workRow((target as Element).closest('tr')!))
   rows.addEventListener('input', ({ target }) => pickRequest(partAt(target), target as HTMLInputElement, false))
   wireLineKeys(rows, box => pickRequest(partAt(box), box, true))
   rows.addEventListener('click', onPress)
