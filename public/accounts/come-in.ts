@@ -26,6 +26,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   readDistributorRules()
   // The list is requested for the territory in the address before anybody has checked that this territory exists.
   if (wanted) readList.begin(wanted)
+  // The reading of the territories, which is under way from now on.
   const territoriesRead = Promise.resolve(readTerritories())
   if (page.WANT_A) {
     askDetails.begin(page.WANT_A)

@@ -26,7 +26,7 @@ export type Detail = (typeof DETAILS)[number]
 
 /** What the Incentives card tells the rest of the page about its counts, and does with them. They have a Save button of their own. */
 interface IncentiveCounts {
-  /** The account whose counts are loaded. */
+  /** The id of the account whose counts are loaded. */
   forAccount: () => string | null
   /** Whether counts were typed that are not saved yet. */
   isDirty: () => boolean
@@ -63,7 +63,7 @@ export const page = {
   SETTINGS_READ: false,
   /** The distributor's price lists. */
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
-  /** The price lists that the territory carries; empty where it carries all. */
+  /** The ids of the price lists that the territory carries; empty where it carries all. */
   CARRIED: [] as string[],
   /** Whether accounts and settings were read from the backend, not from the device's copy. */
   LIST_READ: false,
@@ -85,7 +85,10 @@ export const page = {
   SHELVES: new Map<string, ShelfLine[]>(),
   /** By account: what a container of each part costs. */
   COSTS: new Map<string, Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost'>[]>(),
-  /** By kind of detail: the accounts for which the backend itself has answered. What a device's copy says is shown, but no save relies on it. */
+  /**
+   * By kind of detail: the ids of the accounts for which the backend itself has answered. What a device's copy says is shown, but no save relies on
+   * it.
+   */
   READ: Object.fromEntries(DETAILS.map(detail => [detail, new Set<string>()])) as Record<Detail, Set<string>>,
 
   /** The distributor's whole catalogue. */
@@ -113,7 +116,7 @@ export const page = {
 
   /** Resolves when the last reading of all accounts' details has ended, whether or not everything could be read. */
   DETAIL_READY: Promise.resolve() as Promise<unknown>,
-  /** The account that the address named when the page was opened. */
+  /** The id of the account that the address named when the page was opened. */
   WANT_A: rnParam('a'),
 }
 

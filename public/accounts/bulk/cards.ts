@@ -26,20 +26,22 @@ export interface ReviewedCard extends CardReading {
   use: boolean
   /** What the account is called once it is imported. */
   name: string
-  /** The account that the card updates; null if it makes a new one. */
+  /** The account that the card updates, or has made; null as long as it would make a new one. */
   exists: KnownAccount | null
   /**
-   * An account of the same name or number. The card makes a second store beside it, as `secondName`, unless somebody chooses to update that account.
+   * An account that has the card's name and another number, or its number and another name; null without one. The card makes a second store beside
+   * it, unless somebody chooses to update that account.
    */
   twin: Account | null
+  /** What the account is called, unless the card updates its `twin`. */
   secondName: string
   /** The id of the price list that the account gets. */
   list: string | null
-  /** The price list that the account has already. */
+  /** The id of the price list that the account has already. */
   listOnFile: string | null
   /** Whether the account number was typed in the review, and not read from the card. */
   noTyped: boolean
-  /** Whether the card's settings are to replace those on file. */
+  /** Whether the card's settings and contacts are to replace those on file. For the account number, `noTyped` decides. */
   replace: boolean
   /**
    * Whether the card is of an earlier year and its store is set up already. Then only its calls are imported, unless somebody chooses all of it

@@ -203,6 +203,7 @@ export function listNote({ card, list, listOnFile }: ReviewedCard): Markup {
   )
 }
 
+/** The distributor's price lists as options. `chosen`: the id of the one that is selected. */
 export const listOptions = (chosen?: string | null): Markup =>
   html`${page.LISTS.map(({ id, name }) => html`<option value="${id}"${id === chosen && html` selected`}>${name}</option>`)}`
 

@@ -145,7 +145,7 @@ export async function writeCard(row: ReviewedCard, account: string): Promise<Fai
   // The account's settings on file; none if nobody has set any.
   const [stored] = settingsAnswer.data
   if (stored) page.SETTINGS.set(account, stored)
-  // `keptNames` are the settings that stay as somebody has set them.
+  // `keptNames`: in one text, the names of the settings that stay as somebody has set them.
   const { settings, keptNames } = settingsToWrite(row, account, stored)
   const why = refusal(
     // oxlint-disable-next-line fieldhand/one-way -- an import: the review has shown what it replaces

@@ -22,6 +22,7 @@ function log(tone: keyof typeof LOG_MARKS, line: Markup | string): void {
 /** How many cards were tried, and what became of them. */
 interface ImportTally {
   processed: number
+  /** How many cards have made an account, and how many had one already. Cards that failed after that are among them. */
   created: number
   updated: number
   /** How many cards could not be imported at all. */
@@ -30,7 +31,7 @@ interface ImportTally {
   sent: number
   /** The names of the accounts for which some steps failed. */
   incomplete: string[]
-  /** On how many cards something could not be read. */
+  /** How many cards were imported without a failed step, but held something that could not be read. */
   leftOut: number
   /** Whether the signal is gone. Then the cards that are left are not imported. */
   isCutOff: boolean
@@ -107,6 +108,7 @@ async function importCard(row: ReviewedCard, tally: ImportTally): Promise<void> 
 
 /** Shows below the log how the import has ended. */
 function drawBanner(tally: ImportTally, cards: ReviewedCard[]): void {
+  // `incomplete`: the names of the accounts for which some steps failed. The others are numbers of cards.
   const { processed, created, updated, failed, incomplete } = tally
   const skipped = bulk.CARDS.filter(row => !isImportable(row)).length
   // Leaves out cards that have only become a request: they have no account yet that could lack anything.

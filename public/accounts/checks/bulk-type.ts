@@ -37,6 +37,7 @@ async function fillBlankTypes(account_type_id: string, accounts: Account[]): Pro
   const updated_at = new Date().toISOString()
   // How many accounts were given the type.
   let filled = 0
+  // Accounts that have a row of settings, in batches.
   for (const some of batches(accounts.filter(({ id }) => settingsOf(id)))) {
     // oxlint-disable-next-line fieldhand/one-way -- fills in blank types only
     const { data, error } = await table()

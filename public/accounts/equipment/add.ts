@@ -60,7 +60,10 @@ const sayPrice = (words: string) => eqSay(words, 'ok')
 /** Fills in what the machine costs whose part number was typed. */
 export const lookUpPrice = (): void => equipFillCost(boxes(), sayPrice)
 
-/** The machine that is typed in the row, as it is sent, and the stock location that it leaves (`fromId`; null for none). */
+/**
+ * The machine that is typed in the row, as it is sent. `fromId`: the stock location that it leaves; null for none. `isOwned`: whether the store has
+ * bought it, so that it isn't lent.
+ */
 function readTyped() {
   const { part, description, serial, placed, cost } = boxes()
   const { fromId, isOwned } = originIn('eqFrom')

@@ -3,6 +3,7 @@ import { money, sum } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import type { Machine } from './state.ts'
 
+/** Whether the store has bought the machine. All others are lent to it. */
 export const isOwned = ({ ownership }: Pick<Machine, 'ownership'>): boolean => ownership === 'owned'
 /** Whether the machine is still at the store: a lent one was not returned, one that the shop owns is not gone. */
 export const isHere = ({ removed_on }: Pick<Machine, 'removed_on'>): boolean => !removed_on

@@ -12,7 +12,7 @@ const VH_PAGE = 20
 
 /** All that the card with the past calls knows. */
 const history = {
-  /** The account whose calls these are. */
+  /** The id of the account whose calls these are. */
   VH_FOR: '',
   /** All calls of the account, newest first. */
   VH_VISITS: [] as Call[],
@@ -22,7 +22,7 @@ const history = {
   VH_DOCS: new Map<string, Doc[]>(),
   /** How many calls, from the newest, have their lines and are drawn. */
   VH_SHOWN: 0,
-  /** The calls whose lines are unfolded. */
+  /** The ids of the calls whose lines are unfolded. */
   VH_OPEN: new Set<string>(),
 }
 

@@ -6,6 +6,7 @@ let runningCount = 0
 /** Resolves when all of these readings and saves have ended. */
 let allEnded: Promise<unknown> = Promise.resolve()
 
+/** Locks the questions while a reading or save is under way, and unlocks them after the last one. */
 const lockReportQuestions = (): void => {
   for (const part of document.querySelectorAll<HTMLFieldSetElement>('#cardSpiff fieldset.report'))
     part.disabled = runningCount > 0

@@ -61,7 +61,7 @@ export const unsavedKeys = (): string[] =>
     key => (textAt(key) !== textAt(key, spiff.BASE) || spiff.RETYPED.has(key)) && hasBox(key),
   )
 
-/** Keeps unsaved input on the device, as a draft for `week`. */
+/** Keeps unsaved input on the device, as a draft for `week`. If there is none, the old draft is deleted. */
 export function writeDraft(week = spiff.SHOWN_WEEK): void {
   // `FOR`: the id of the account. `DIRTY`: whether anything isn't saved. `sentLineIds`: the ids of lines whose save had no answer.
   const { FOR, DIRTY, SENT: sentLineIds, REPORT: report } = spiff

@@ -112,17 +112,17 @@ function drawInPlace(host: HTMLElement): void {
   const focusedBox = document.activeElement as HTMLInputElement | null
   // Finds the box in use again after the redraw; blank if somebody is elsewhere on the page.
   const key = host.contains(focusedBox) ? (focusedBox!.dataset.key ?? focusedBox!.id) : ''
-  const sameBox = `[data-key="${key}"], [id="${key}"]`
+  const boxSelector = `[data-key="${key}"], [id="${key}"]`
   const scrollPlaces = [...host.querySelectorAll('.grid')].map(({ id, scrollLeft, scrollTop }) => ({
     id,
     scrollLeft,
     scrollTop,
   }))
-  const isBoxKept = !!key && drawAround(host, cardBody(), sameBox)
+  const isBoxKept = !!key && drawAround(host, cardBody(), boxSelector)
   if (!isBoxKept) draw(host, cardBody())
   prepareGrids(host)
   for (const { id, ...place } of scrollPlaces) Object.assign(document.getElementById(id) ?? {}, place)
-  if (key && !isBoxKept) host.querySelector<HTMLElement>(sameBox)?.focus({ preventScroll: true })
+  if (key && !isBoxKept) host.querySelector<HTMLElement>(boxSelector)?.focus({ preventScroll: true })
 }
 
 /** Shows only the people whose name contains what is typed in the section's search box. The totals still count everybody. */

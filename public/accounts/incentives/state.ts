@@ -179,7 +179,7 @@ const emptyWeek = () => ({
 
 /** All that the Incentives card knows. */
 export const spiff = {
-  /** The account that the card shows. It is set as soon as the reading of that account begins. */
+  /** The id of the account that the card shows. It is set as soon as the reading of that account begins. */
   FOR: null as string | null,
   ...emptyAccount(),
   ...emptyReading(),
@@ -274,7 +274,7 @@ const newestRunLines = () => spiff.LINES.filter(({ run_id }) => run_id === spiff
 /** Whether the line is on a check-in sheet that was turned in, or in the bank's list of such a week. Then it no longer changes. */
 export const isTurnedIn = ({ claimed_on }: Line): boolean => !!claimed_on
 
-/** The lines of the edited run: those that a box shows, which a save replaces; and the others, which it keeps. */
+/** The lines of the edited run: those that a box shows, which a save replaces unless they were turned in; and the others, which it keeps. */
 export function savedLines(): { shown: Line[]; kept: Line[] } {
   const keys = new Set(boxKeys())
   const lines = newestRunLines()
@@ -288,7 +288,7 @@ export function savedLines(): { shown: Line[]; kept: Line[] } {
 const groupOf = ({ kind }: Pick<Employee, 'kind'>): Group | null =>
   kind === 'advisor' || kind === 'technician' || kind === 'parts' ? kind : null
 
-/** Whether the week on screen holds a value for this person. */
+/** Whether the week on screen holds a value other than 0 for this person. */
 export const heldCounts = (person: string, values: ReadonlyMap<string, string> = spiff.COUNTS): boolean =>
   [...values].some(([key, text]) => key.startsWith(`${person}|`) && figure(text) !== 0)
 

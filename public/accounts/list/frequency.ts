@@ -7,7 +7,7 @@ import { estimateFrequency } from './estimate.ts'
 interface FillResult {
   /** The accounts that were given a frequency, with the number of calls that it was estimated from. */
   set: { id: string; weeks: number; calls: number }[]
-  /** The accounts with too few calls to tell. */
+  /** The ids of the accounts with too few calls to tell. */
   thin: string[]
   /** Why the frequencies could not be estimated or saved. */
   error?: string
@@ -15,14 +15,14 @@ interface FillResult {
 
 /** Estimates and saves the frequency of accounts that have none. */
 export async function fillFrequency(accounts: string[]): Promise<FillResult> {
-  // The accounts that get a frequency, and those with too few calls to tell.
+  // The accounts for which a frequency was estimated, and the ids of those with too few calls to tell.
   const [estimated, withFewCalls]: [FillResult['set'], string[]] = [[], []]
   const failedWith = (error: { message: string } | null): FillResult => ({
     set: [],
     thin: withFewCalls,
     error: error?.message ?? NO_SIGNAL,
   })
-  // The accounts that have no frequency on file either. The page may be out of date.
+  // The ids of the accounts that have no frequency on file either. The page may be out of date.
   const lacksFrequency = new Set<string>()
   for (const accountIds of batches(accounts)) {
     const settings = await client

@@ -7,18 +7,18 @@ export interface Store {
   id: string
   name: string
   isRetired: boolean
-  /** Whether the store is off the route, but not retired. */
+  /** Whether somebody has unticked "Active" in the store's settings: it is off the route. That doesn't retire it. */
   isInactive: boolean
   /** What the territory's own account is for, such as write-offs; null for a store. */
   internalKind: string | null
   /** Whether anybody has set the account up; null where that could not be read. */
   isConfigured: boolean | null
   accountNo: string
-  /** The name of the store's price list. */
+  /** The name of the store's price list; blank without one, and a dash if nobody can tell. */
   priceList: string
   /** Weeks between calls; 0 for none. */
   weeks: number
-  /** Whether the store is set up, but without a call frequency. */
+  /** Whether the store has settings, but no call frequency among them. */
   lacksWeeks: boolean
   /** The day of the last call. Null until it was read, empty for a store that was never called on. */
   lastCall: string | null
@@ -36,7 +36,7 @@ export interface Known {
   lastCallDays: Map<string, string> | null
   /** By account: how many of its visits are open. Null until it was read. */
   openVisits: Map<string, number> | null
-  /** The stores for which this device holds a count that was never saved. */
+  /** The ids of the stores for which this device holds a count that was never saved. */
   storesWithDraft: Set<string>
 }
 

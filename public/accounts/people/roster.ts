@@ -41,7 +41,7 @@ export type Person = Record<Column, string> & {
   source: string
   /** When the person was retired; null for everybody else. */
   retired_at: string | null
-  /** The names that the store's commission reports use for the person. */
+  /** The names and numbers by which the store's commission reports call the person. */
   dms_aliases: string[]
 }
 
@@ -79,18 +79,21 @@ export const peopleToSave = (people: Person[]): SavedPerson[] =>
     kind: person.kind,
   }))
 
-/** Whether the store pays incentives to this person. */
-const getsPayouts = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
+/** Whether this person is paid by count from now on: not the parts people, who share a pot, and nobody who is retired. */
+const isPaidByCount = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 
-/** Whether a payout needs this column, and it is blank. Email, phone and date of birth may stay blank, and a blank name stops the save anyway. */
+/**
+ * Whether an advisor or technician lacks this column, which a payout needs. Email, phone and date of birth may stay blank, and a blank name stops the
+ * save anyway.
+ */
 export const isMissing = (person: Person, column: Column): boolean =>
   person.kind !== 'parts' && !person[column].trim() && !['name', 'email', 'phone', 'dob'].includes(column)
 
-/** How many of those who get payouts lack any of these columns. */
+/** How many of those who are paid by count lack any of these columns. */
 const countLacking = (people: Person[], columns: Column[]) =>
-  people.filter(person => getsPayouts(person) && columns.some(column => isMissing(person, column))).length
+  people.filter(person => isPaidByCount(person) && columns.some(column => isMissing(person, column))).length
 
-/** How many people lack a part of their address. */
+/** How many of those who are paid by count lack a part of their address. */
 export const withoutAddress = (people: Person[]): number => countLacking(people, EMP_ADDR)
 
 /** The number of people in each group, such as "2 advisors · 5 technicians · 3 parts · 1 retired". */

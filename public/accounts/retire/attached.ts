@@ -15,7 +15,7 @@ export interface Attachments {
   open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
   /** How many people of the store can sign in. */
   logins: number
-  /** A mark that changes with any of these figures. The deletion is refused if the mark differs from the one that the person has seen. */
+  /** A mark that changes with every write to a counted row. The deletion is refused if it differs from the mark that the person has seen. */
   mark: string
   /** How many presentations Servatra, the program that shares this database, has saved for the account. They are not deleted. */
   presentations: number

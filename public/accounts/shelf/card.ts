@@ -63,7 +63,10 @@ export function renderShelf(): void {
   if (scrolledBy) $('shelfList').querySelector('.scroll')!.scrollLeft = scrolledBy
 }
 
-/** Reads costs from the price list for lines that the database doesn't price yet: they were imported or added since the last save. */
+/**
+ * Reads what the parts on the shelf cost by the account's price list, because the database doesn't price lines yet that were imported or added since
+ * the last save.
+ */
 export async function refreshCosts(account: Account): Promise<void> {
   const listId = settingsOf(account.id)?.price_list_id
   if (!listId) return

@@ -46,7 +46,7 @@ export const INC_KEYS = ['advisor_incentive', 'tech_incentive', 'alt_incentive']
 
 /** All that the Products / Pricing card knows: the shelf of the open account. */
 export const shelf = {
-  /** The account that the shelf belongs to. */
+  /** The id of the account that the shelf belongs to. */
   of: '',
   /** The lines as they are now, saved or not. */
   SHELF: [] as Line[],
@@ -117,6 +117,7 @@ export function keepPartsOnRows(): void {
  * spells it.
  */
 export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
+  // By the product's key: the part number as the first line with it spells it.
   const spellings = new Map<string, string>()
   const twice = new Map<string, string>()
   for (const line of lines) {

@@ -5,6 +5,7 @@ import { controlOf } from '../settings/form.ts'
 import { isUnread, page, settingsOf } from '../state.ts'
 import { resolveProduct, shelf, shelfDupes } from './lines.ts'
 
+/** Draws what the card says of the shelf, and the head of its printed sheet. `twice`: the parts that are listed on several lines. */
 export function shelfSummary(twice = shelfDupes()): void {
   const lines = shelf.SHELF.filter(({ part_no }) => part_no.trim())
   // How many lines have a part that the catalogue lacks.

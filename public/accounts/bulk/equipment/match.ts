@@ -8,7 +8,7 @@ export interface MatchedTab extends StoreTab {
   oem: boolean
   /** By what the accounts were found; null if none was. */
   matched_on: 'name' | 'customer number' | null
-  /** The accounts that the tab's machines go to. With several, each account gets all of them. */
+  /** The ids of the accounts that the tab's machines go to. With several, each account gets all of them. */
   to: string[]
   /** Whether all accounts that the tab may mean are in another territory. */
   elsewhere: boolean

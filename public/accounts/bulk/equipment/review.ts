@@ -173,7 +173,7 @@ async function importEquipment(): Promise<void> {
     if (typeof machinesOnFile === 'string') return tell('equipMsg', `Failed after 0: ${machinesOnFile}`)
     const allMachines = machineRows(review, machinesOnFile)
     const notOnFile = allMachines.filter(({ id }) => !machinesOnFile.has(id))
-    // How many of the machines were on file before: an earlier import has written them, and then broke off or its page was closed.
+    // How many of the machines were on file before this page has sent any: from an earlier import, or typed in by hand.
     const countBefore = allMachines.filter(({ id }) => machinesOnFile.has(id) && !review.sent.has(id)).length
     // How many machines this page has written, including those of an earlier press that broke off.
     let doneCount = allMachines.length - notOnFile.length - countBefore

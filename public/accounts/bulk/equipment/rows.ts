@@ -31,7 +31,7 @@ export const proposeAccounts = (tab: StoreTab): MatchedTab =>
 const chosenTabs = ({ rows }: EquipmentReview): MatchedTab[] =>
   rows.filter(({ use, to, elsewhere }) => use && to.length && !elsewhere)
 
-/** How many machines the import would write. A tab that goes to two accounts counts twice. */
+/** How many machines are chosen for the import, those on file already included. A tab that goes to two accounts counts twice. */
 export const machineCount = (review: EquipmentReview): number =>
   chosenTabs(review).reduce((count, { to, items }) => count + to.length * items.length, 0)
 

@@ -50,7 +50,7 @@ export const machineDetails = ({ serial_no, placed_on, cost }: Partial<Machine>)
 /** Lists the machines at the store that are on no agreement. What was ticked stays ticked. */
 function drawAlreadyThere(): void {
   const old = machinesWithoutAgreement()
-  const tickedIds = tickedMachines()
+  const tickedIds = readTickedIds()
   $('agreeOldCount').textContent = old.length ? `(${old.length})` : ''
   $('agreeShowOld').textContent = `Also cover ${counted(old.length, 'machine')} already on site`
   draw(
@@ -62,7 +62,8 @@ function drawAlreadyThere(): void {
   )
 }
 
-const tickedMachines = () =>
+/** The ids of the machines that are ticked among those at the store. */
+const readTickedIds = () =>
   [...$('agreePick').querySelectorAll<HTMLInputElement>('input:checked')].map(({ value }) => value)
 
 /** Says where costs come from while the distributor has chosen no price list for equipment. */
@@ -162,7 +163,7 @@ async function raiseAgreement(): Promise<void> {
     return boxIn(wrongRow, 'cost').focus()
   }
   // The ids of machines that are at the store already, and join the agreement.
-  const p_joining = tickedMachines()
+  const p_joining = readTickedIds()
   const unnamedRow = machineRows().find(lacksPartNumber)
   if (unnamedRow) {
     say("Type the machine's part number, or press × to take it off.")

@@ -136,11 +136,12 @@ export async function rebuildGrid(): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return
   const columns = spiff.COLUMNS
-  const renamedCount = columns.filter(({ label, locked }) => label && !locked).length
+  // How many columns have a heading on file that people can change. A column for an amount has one from the beginning.
+  const namedCount = columns.filter(({ label, locked }) => label && !locked).length
   const columnsWords = columns.length === 1 ? 'Its 1 column is' : `Its ${columns.length} columns are`
   const question = [
     'Rebuild this grid from the price list?',
-    `${columnsWords} replaced and you choose the shape again.${renamedCount ? `\n${counted(renamedCount, 'heading')} you typed will be lost.` : ''}`,
+    `${columnsWords} replaced and you choose the shape again.${namedCount ? `\n${counted(namedCount, 'heading')} you typed will be lost.` : ''}`,
     'Payouts already saved are NOT affected — a saved line carries its own rate.',
   ]
   if (!(await rnConfirm(question.join('\n\n'), { ok: 'Yes', isCostly: true }))) return

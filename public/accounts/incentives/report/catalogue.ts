@@ -42,7 +42,7 @@ export function catalogueOf(products: Product[], resolve: (part: string) => Prod
   }
   /**
    * The products that a report's part number may mean. Some dealers write KX before the number, but a product's own number may begin with KX, too. So
-   * the number is looked up as it is written first, and then without KX and without leading zeros.
+   * the number is looked up as it is written first, and then without KX and without leading zeros. Each way that finds any products gives a list.
    */
   const possibleProducts = (part: string) => {
     const key = partKey(part)

@@ -16,6 +16,7 @@ interface FillCounts {
 
 /** The message after the grid was filled from a report: what went into it, and what still needs an answer. */
 function filledWords({ lines, people, waiting }: FillCounts, { parts }: ReportPayees): Markup {
+  // How many payees could not be matched to any of the account's people.
   const unknownCount = spiff.DMS_LOOSE.length
   const [has, it] = waiting === 1 ? ['has', 'it'] : ['have', 'them']
   const partsMoney = toCents(parts.spiff + parts.oem)

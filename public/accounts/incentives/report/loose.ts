@@ -18,6 +18,7 @@ const peopleTable = () => client.from('rn_account_employees')
 const moneyOrDash = (amount: number) => (amount ? money(amount) : '—')
 
 function payeeRow(payee: LoosePayee, i: number): Markup {
+  // `isOnce`: whether the answer is for this report only, so that the next one asks again.
   const { name, group, spiff: spiffMoney, oem: oemMoney, choice, isOnce } = payee
   const personOptions = spiff.PEOPLE[group].map(person => [person.id, person.name || '(unnamed)'] as const)
   return html`<tr>
@@ -85,6 +86,7 @@ async function rememberNames(person: Employee, names: string[]): Promise<string 
   if (error) return error.message
   if (!data) return 'the person could not be updated'
   const namesOnFile = data.dms_aliases ?? []
+  // Names that need no saving: those that the person has already, and "part", which names nobody.
   const knownNames = new Set([...namesOnFile, data.name, 'part', ''].map(plainName))
   const newNames = [...new Set(names.map(name => name.trim()))].filter(name => !knownNames.has(plainName(name)))
   if (!newNames.length) return null

@@ -233,12 +233,12 @@ async function saveWeek(): Promise<boolean> {
     )
     return false
   }
-  const saved = data as unknown as SaveAnswer
-  if (saved.moved) {
+  const weekNow = data as unknown as SaveAnswer
+  if (weekNow.moved) {
     if (!isOpen()) return false
-    const { elsewhere = [] } = saved
+    const { elsewhere = [] } = weekNow
     // What to tell the person about counts that another week pays.
-    const left = await mergeOthersWeek(saved, elsewhere)
+    const left = await mergeOthersWeek(weekNow, elsewhere)
     sayIfOpen(
       html`This week was changed elsewhere.${movedWords(elsewhere)}${left}${unsavedNote(unsavedKeys().length, 'here')}`,
     )
@@ -248,9 +248,9 @@ async function saveWeek(): Promise<boolean> {
   if (!isOpen()) return true
   const doneWords = lineCount
     ? `Saved ${counted(lineCount, 'line')}.`
-    : clearedWords(sentBefore.length ? null : linesToReplace.length, saved.lines.length)
+    : clearedWords(sentBefore.length ? null : linesToReplace.length, weekNow.lines.length)
   const sayDone = () => sayIfOpen(html`${doneWords}${unsavedNote(unsavedKeys().length, 'while it saved')}`, 'ok')
-  showSavedWeek(saved, textsAtSave)
+  showSavedWeek(weekNow, textsAtSave)
   sayDone()
   await refresh(account)
   // `refresh` has redrawn the card, and its total has replaced the message. Another act may have said something meanwhile: that stays.
@@ -260,6 +260,7 @@ async function saveWeek(): Promise<boolean> {
 
 /** The save that is under way, and whether it has worked; null between saves. */
 let runningSave: Promise<boolean> | null = null
+/** Begins a save, or joins the one that is under way. */
 const startSave = () =>
   (runningSave ??= untilIdle()
     // Waits for a reading that is under way: until it ends, the boxes may belong to another week.
