@@ -46,7 +46,10 @@ function folderIn(name: string, otherwise: string): string {
   }
 }
 
-/** The first administrator and the distributor that they set up. */
+/**
+ * The first administrator and the distributor that they set up; null if neither is named. `address`, `name`: the variables that have the
+ * administrator's mail address and the distributor's name.
+ */
 function founderIn(address: string, name: string): Founder | null {
   const distributor = env[name]?.trim()
   if (!env[address] && !distributor) return null

@@ -46,7 +46,10 @@ async function buildIfChanged(): Promise<void> {
   await bundle({ ...config, configFile: false })
 }
 
-/** Lines for the console that tell how to get in, while nobody can sign in yet. `backend` and `app` are addresses. */
+/**
+ * Lines for the console that tell how to get in: for the administrator whom the settings name, or while nobody can sign in yet. `backend` and `app`
+ * are addresses.
+ */
 async function firstSteps(
   pool: Engine['pool'],
   founder: Founder | null,

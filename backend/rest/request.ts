@@ -246,7 +246,7 @@ const unescaped = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
 
 /**
  * Reads a list such as `(1,"a, b",c)` as the hosted service does: blanks before the first value are skipped, and all others are part of a value.
- * Quotes count only around a whole value. A single empty value is an empty list.
+ * Quotes count only around a whole value. A single empty value is an empty list. `end`: where the text goes on after the list.
  */
 function readList(column: string, text: string, from = 0): { values: string[]; end: number } {
   /** One value of the list, and the sign after it. */

@@ -139,6 +139,7 @@ function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: 
   const isLimited = order.length > 0 || limit < maxRows || offset > 0
   if (isCount ? inner || isLimited : !bringsMany && isLimited)
     badRequest(`"${source.name}" can bring no part of its "${relation}" in this way.`)
+  /** The columns that join the two tables: those of `source`, and those of the related table. */
   const [ownColumns, otherColumns] = bringsMany ? [link.targets, link.columns] : [link.columns, link.targets]
   /** The condition that tells which rows of the two tables belong together. */
   const joined = ownColumns.map((name, i) => `o.${quote(otherColumns[i]!)} = t.${quote(name)}`).join(' and ')

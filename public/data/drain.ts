@@ -120,7 +120,10 @@ function inTurn(jobs: Job[]): Job[][] {
   return stores.sort((a, b) => Number(b.some(isSigned)) - Number(a.some(isSigned)))
 }
 
-/** Sends all held work, until something gets no answer. If held work is being sent already, the caller gets the result of that. */
+/**
+ * Sends the held work, until something gets no answer. What has to wait stays held, such as paper without its signature. If held work is being sent
+ * already, the caller gets the result of that.
+ */
 export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: number }> {
   rnDraining ??= drain(why).finally(() => {
     rnDraining = null
@@ -190,9 +193,9 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   /** Whether any job has had this outcome so far. */
   const has = (outcome: Outcome) => jobsWith(outcomes, outcome).length > 0
   const isOver = () => has('no answer') || has('no login')
-  /** What this login may do now. It is asked only if there is work that was refused too often. */
+  /** A fingerprint of what this login may do now; undefined if that is unknown. It is asked for only if work was refused too often. */
   const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
-  /** Whether a job was refused too often, and isn't tried again because the login's rights are still the same. */
+  /** Whether a job was refused too often, and isn't tried again because the login's rights are still the same, or unknown. */
   const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
   const hasLanded = (job: Job) => ['sent', 'gone'].includes(outcomes.get(job) ?? '')
   // Documents refer to the lines of their call, so they wait until the call itself has been saved.

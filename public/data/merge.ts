@@ -259,7 +259,7 @@ function isFromHeldSave({ known }: VisitJob, row: ShelfChange): boolean {
 }
 
 /**
- * Leaves out the shelf changes that the sheet has only taken over from a held save. Either that save was sent since, or `withHeldShelf` adds its
+ * Leaves out the stock levels that the sheet has only taken over from a held save. Either that save was sent since, or `withHeldShelf` adds its
  * changes as they are held now.
  */
 export function withoutHeldShelf(job: VisitJob): VisitJob {

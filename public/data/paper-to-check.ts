@@ -21,7 +21,7 @@ interface PaperToCheck {
 const key = 'rn.fixedPaper'
 const keep = (list: PaperToCheck[]) => device.write(key, JSON.stringify(list))
 
-/** The documents that don't bill what their call orders. The device keeps this list. */
+/** The documents to look at: they don't bill what their call orders, or somebody has cleared their signature. The device keeps this list. */
 export const rnPaperToCheck = {
   all: (): PaperToCheck[] => parsed<PaperToCheck[]>(device.read(key)) ?? [],
   /**

@@ -36,7 +36,7 @@ export interface DateShift {
 export function redate<T>(held: T, shift: DateShift): T {
   if (Array.isArray(held)) return held.map((one: unknown) => redate(one, shift)) as T
   if (!held || typeof held !== 'object') return held
-  /** `was`: the wrong day. `day`: the right one. `by`: by how many milliseconds times are moved. */
+  /** `was`: the wrong day. `day`: the right one. `by`: by how many milliseconds times are moved, unless they are right already (`isRight`). */
   const { was, day, by, latest, isRight } = shift
   const row = held as Record<string, unknown>
   /** Whether this record is dated on the wrong day. Then its week may change, too. */

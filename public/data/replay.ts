@@ -52,6 +52,7 @@ export interface HeldDocument {
     delivered_at: string
     /** The id of the person who handed the goods over. */
     delivered_by: string | null
+    /** The day of the handover, and the week that it is booked under; null if that isn't known on the device. */
     doc_date: string
     week_ending?: string | null
   } | null

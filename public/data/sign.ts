@@ -129,6 +129,7 @@ export interface Signature {
     delivered_at: string
     /** The id of the person who handed the goods over. */
     delivered_by: string | null
+    /** The day of the handover, and the week that it is booked under; null if that isn't known on the device. */
     doc_date: string
     week_ending?: string | null
     /** What the van lacks, as somebody has agreed to it. */

@@ -177,7 +177,7 @@ export function rnFailsAlone(address: string): boolean {
   return !RN_DATA.wasOffline && !!known && !known.status && known.at < line.heardAt
 }
 
-/** Plans another try of a read that has failed alone. There is no outage, so nothing will announce that one is over. */
+/** Plans another try of the reads that have failed. It is for failures without an outage: nothing will announce that one is over. */
 export function rnRetryLater(): void {
   retryTimer ??= window.setTimeout(() => {
     retryDelay = Math.min(2 * retryDelay, 60_000)

@@ -36,6 +36,7 @@ export function mergeLive(stores: LiveStore[]): void {
   /** What most dealers of a territory are, by the territory's id. */
   const segments = segmentsOf(page.DEALERS.values())
 
+  /** The dealer that a store was matched with. If there is none, one is added to the history. */
   function dealerOf([territory_id, account_id, account_name, , segment]: LiveStore): Dealer {
     const matchedDealer = byAccount.get(account_id)
     if (matchedDealer) return matchedDealer

@@ -32,7 +32,10 @@ export function takePurchases(buyers: Buyer[]): void {
   takeCodes(buyers)
   page.DEALERS = new Map()
   page.PURCHASES = buyers.flatMap(buyer => {
-    /** `name`: as the old runsheets have it. `called`: the present name of the dealer's store. */
+    /**
+     * `name`: as the old runsheets have it. `called`: the present name of the dealer's store. `months`: such as 202608. `visits`, `cost`: how often
+     * somebody called in each of them, and what was bought.
+     */
     const [code, territory_id, name, account_id, segment, manufacturer, dealer_group, months, visits, cost, called] =
       buyer
     /** The last year that the old runsheets have for the dealer. */

@@ -36,6 +36,7 @@ export function rnBackLayerDone(): void {
   else for (const layer of layers) if (layer.isOpen()) layer.close()
 }
 
+/** Lets Back close the first overlay that is open. Answers whether there was one. */
 function closeFirstLayer(): boolean {
   const layer = layers.find(({ isOpen }) => isOpen())
   if (!layer) return false

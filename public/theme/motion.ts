@@ -27,8 +27,8 @@ export function allowedAnimations(stored: string | null): AllowedAnimations | nu
 export const prefersNoMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
 /**
- * Turns animations off if two page starts in a row have never finished. The animations may be the cause, and would then also break the page on which
- * people can turn them off.
+ * Whether two page starts in a row have never finished. Animations are then turned off: they may be the cause, and would also break the page on which
+ * people can turn them off. Otherwise this start is counted until it has finished.
  */
 function hasFailedTwice(): boolean {
   /** How many page starts in a row have never finished. */

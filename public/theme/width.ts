@@ -3,7 +3,7 @@
 /** Tables in one of these don't depend on the width of the page's column. */
 const outsideColumn = '.modal, .rnSheetHost, .rnScreen'
 
-/** How many pixels of the widest table can't be seen. */
+/** How many pixels can't be seen of the table that is cut off the most. */
 function shortfall(column: Element): number {
   /** For each table, how many pixels of it can't be seen. */
   const hidden = [...column.querySelectorAll('table')].map(table => {

@@ -59,7 +59,7 @@ const costUnknown = 'its cost is not known here'
 
 /** The tiles for the latest period between two calls. `all`: what sold in all periods. */
 function lastVisitTiles({ spans, closed, ...days }: Period, all: Span[]): Markup {
-  /** What sold in the period: the number of services, and sums in dollars. */
+  /** What sold in the period: the number of services, and sums in dollars. `isUncosted`: what the goods cost is unknown or hidden. */
   const { services, revenue, purchases, incentives, gross, isUncosted } = tally(wholeShares(spans), laborCost())
   /** How the services that sold compare with the repair orders of the same days. */
   const reading = penetration(days, store.COUNTS, all)

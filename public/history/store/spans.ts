@@ -23,9 +23,11 @@ export interface SpanRow {
   /** How many units the call of `visit_date` put on the shelf. */
   moved_now: number | null
   services_per_container: number | null
-  /** This amount and those below it are for one service. */
+  /** What a customer pays for the goods. This amount and those below it are for one service. */
   retail_parts: number | null
+  /** What the goods cost the store, with the incentives that come back to its people. */
   cost_with_incentives: number | null
+  /** What a customer pays for other parts, and for labor. */
   additional_parts: number | null
   labor_charge: number | null
   /** In hours. */
@@ -116,6 +118,7 @@ export function spansOf(rows: SpanRow[], today: string): Span[] {
       figureOrNone(row.labor_charge),
       figure(row.additional_parts),
     ]
+    /** How many units sold or, of goods that nobody has counted yet, how many were put on the shelf. */
     const sold = figure(row.sold)
     return {
       part: row.part_no,

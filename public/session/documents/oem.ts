@@ -25,13 +25,14 @@ export interface Prices {
   oemHidden: ReadonlySet<string>
 }
 
+/** What an OEM slip is worth. */
 export interface SlipValue {
   /** How many pieces the slip has. */
   qty: number
   /** What the slip's parts cost by the price list; `gross` has the incentive on top. */
   net: number
   gross: number
-  /** The lines that have no price. */
+  /** The part numbers of the lines without a price; the description of a line that has no part number. */
   blind: string[]
   /** Whether the lines in `blind` may have a price after all, because this login can't read the account's prices. */
   isHidden: boolean
@@ -119,8 +120,8 @@ async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
 }
 
 /**
- * Reads all that these slips are priced by. `lists`: the price list of each account, if the caller has read them. `isWhole`: nothing is a device's
- * copy.
+ * Reads all that these slips are priced by. `lists`: the price list of each account, if the caller has read them. `isWhole`: neither the price lists
+ * nor the prices are a device's copy.
  */
 export async function readPrices(
   client: Client,

@@ -11,6 +11,7 @@ export interface PaymentOptions {
   accountId: string
   accountName?: string | null
   distributorId: string
+  /** The id of the store's territory. */
   territoryId?: string | null
   /** The id of the person who records the payment. */
   receivedBy: string

@@ -23,16 +23,21 @@ export async function readPayoutLines(client: Client, weeks: Weeks, ids: string[
   return { ...answer, data }
 }
 
-/** A payout as a check-in sheet has it. Cash that was handed over after its week was turned in is on the next sheet. */
+/**
+ * Payouts of one store as a check-in sheet has them: those of one week with the same method and type are added up. Cash that was handed over after
+ * its week was turned in is on the next sheet.
+ */
 export interface SheetPayout {
+  /** The id of one of these payouts. */
   id: string
   account_id: string
+  /** The week in which the payouts count. For cash that was handed over late, that is a later week than the one in which it was paid. */
   week_ending: string
   /** The week ending in the database. It may differ from `week_ending` by some days, if the weeks ended on another weekday then. */
   filed: string
-  /** The week in which the payout was paid. */
+  /** The week in which the payouts were paid. */
   paid_week: string
-  /** The amount, in dollars. */
+  /** Their sum, in dollars. */
   paid: number
   /** `cash` if the rep has paid it, `card` or `check` if the bank sends it. */
   method: string | null

@@ -13,10 +13,11 @@ import { noSignal } from '../figures.ts'
 import { rnKeypad } from '../keypad/keypad.ts'
 import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 
+/** What the dialog has changed. */
 export interface ShortPick {
   /** How many lines changed their quantity. */
   n: number
-  /** These lines in words: "A12 5 → 3". */
+  /** These lines in words, each with what was ordered and what goes out now: "A12 5 → 3". */
   said: string
 }
 

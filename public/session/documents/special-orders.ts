@@ -15,6 +15,7 @@ export const RN_REQ_WORDS: Record<string, string> = {
   revoked: 'approval revoked',
 }
 
+/** What `rnRaiseSpecialOrder` needs to request a special order. */
 export interface SpecialOrderRequest {
   distributor_id: string
   account_id: string
@@ -40,7 +41,7 @@ export interface SpecialOrderAnswer {
   row?: Order
   /** The product that the part number means; null if the catalogue has none, or several that it could be. */
   product?: CanonRow | null
-  /** An open request that covers this one already. */
+  /** The store's open special order of the same part for the same call. If there is one, nothing more is requested, whatever its quantity. */
   dup?: OpenOrder
   /** Nothing answered. A request is never held on the device: it has to be asked for again. */
   offline?: true

@@ -140,8 +140,9 @@ export function rnMailDialog({
   /** Whether “Draft with the PDF attached” was pressed last. It can be pressed even after “Open in mail”, as long as the PDF is being made. */
   let asDraft = false
 
-  async function send(wanted: boolean): Promise<void> {
-    asDraft = wanted
+  /** Hands the message over, with the PDF if there is one. `isDraft`: whether “Draft with the PDF attached” was pressed. */
+  async function send(isDraft: boolean): Promise<void> {
+    asDraft = isDraft
     const mail = draft()
     if (!attach || !pdf) {
       location.href = mailLink(mail)

@@ -8,7 +8,7 @@ const RN_UNDO_KEY = 'rn.undo'
 /** An act that can still be undone. `label`: what was done, in words. `href`: the page that undoes it, with the token. */
 export interface UndoOffer {
   label: string
-  /** Random signs, by which the page knows that the act can still be undone. */
+  /** Random signs, which are in `href`, too. The page that undoes the act accepts them only once. */
   token: string
   /** The deadline, in milliseconds since the epoch. */
   until: number

@@ -17,6 +17,7 @@ const partsInText = new RegExp(`(?:${countPattern})?(${partPattern})`, 'giu')
 /** Sizes and grades, such as 12OZ or 5W30, which look like part numbers. */
 const sizeOrGrade = /^\d+(OZ|ML|L|GAL|QT|LB|W\d+)$/
 
+/** The parts that were found, with their numbers in capitals, and the count that stands before each of them, if there is one. */
 const inCapitals = (found: Iterable<RegExpMatchArray>) =>
   [...found].map(([, qty, part]) => ({ qty, part: part!.toUpperCase() }))
 
