@@ -73,5 +73,6 @@ const cards: Card[] = [
 
 wireViews(cards)
 for (const card of cards) card.wire?.()
+/** Opens the page again, as when it was loaded. While somebody who came by a reset link chooses a new password, it stays shut. */
 const start = startPage({ page, open, isBarred: isRecovering })
 whenChanged(['recovered'], start)

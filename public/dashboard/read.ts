@@ -52,6 +52,7 @@ export async function priceSlips(
   docs: Slip[],
   known: ReadonlyMap<string, SlipValue>,
 ): Promise<{ values: [string, SlipValue][]; error: string | null }> {
+  /** The completed slips whose value isn't known yet. */
   const slips = docs.filter(doc => doc.kind === 'oem' && rnCompleted(doc) && !known.has(doc.id))
   if (!slips.length) return { values: [], error: null }
   const reading = forIds(

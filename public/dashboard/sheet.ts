@@ -28,7 +28,7 @@ export interface SheetSales {
   /** What was billed for incentives, and what was paid out by card and by check. */
   incentive: number
   paid: Paid[]
-  /** How many documents are not completed. */
+  /** How many documents are neither completed nor void. */
   waiting: number
 }
 
@@ -44,7 +44,7 @@ const emptySheet = {
   /** All documents on the sheet, whatever their kind. */
   allInv: [] as Slip[],
   lines: [] as Line[],
-  /** What stores paid their people. */
+  /** The payouts on the sheet, also cash of earlier weeks that came after their sheets were turned in. */
   spiff: [] as Paid[],
   visits: [] as { account_id: string; week_ending: string }[],
   /** Which price list each account has. */

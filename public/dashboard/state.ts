@@ -32,15 +32,15 @@ export interface TerritoryWeek {
   territory_id: string | null
   is_internal: boolean
   week_ending: string
-  /** Completed documents, as invoiced and as the distributor's share; null if there are none. */
+  /** Completed documents without OEM slips, as invoiced and as the distributor's share; null if there are none. */
   billed: number | null
   net: number | null
   /** The part of `billed` and of `net` that is on the old runsheets, too. */
   old_billed: number | null
   old_net: number | null
-  /** What was billed for incentives on completed documents. */
+  /** What was billed for incentives on completed documents, also on OEM slips. */
   incentive: number | null
-  /** How many documents are not completed. */
+  /** How many documents are neither completed nor void. */
   waiting: number
   /** How many calls were made. */
   calls: number

@@ -95,15 +95,15 @@ export function forecast(
       plan[!price ? 'brandNew' : isUnchanged(memberAfter(member, price), price) ? 'unchanged' : 'changed'] += 1
       // A price on the tab "OEM Master" replaces the one on the list. So does a blank there, if it has an incentive beside it.
       const oem = parsed.withPricing ? parsed.oem.get(part) : undefined
-      const isCorporate = oem && (oem.price !== null || typeof oem.incentive === 'number')
+      const replacesListPrice = oem && (oem.price !== null || typeof oem.incentive === 'number')
       /** The price after the import: null if the workbook has a blank there. */
-      const next = isCorporate ? oem.price : member.price
+      const next = replacesListPrice ? oem.price : member.price
       if (next === null && (price?.price ?? null) !== null) plan.ended.push(`${part} (${name})`)
       /** Each incentive as the workbook says it, and as it is now. */
       const incentives = [
         [member.advi, price?.advisor_spiff],
         [member.tech, price?.tech_spiff],
-        [isCorporate ? oem.incentive : undefined, price?.incentive],
+        [replacesListPrice ? oem.incentive : undefined, price?.incentive],
       ]
       if (incentives.some(([said, now]) => said === null && Number(now) > 0)) plan.unpaid.push(`${part} (${name})`)
     }

@@ -42,7 +42,7 @@ export interface PaidSummary {
   payments: number
   /** How many of the people are on a contact tab, too. */
   inContacts: number
-  /** Payments with a number that looks like a social security number where the payout account goes. */
+  /** How many payments have a number that looks like a social security number where the payout account goes. */
   ssns: number
   /** The names on payments with something else in place of the payout account. */
   others: string[]

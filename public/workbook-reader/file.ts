@@ -95,7 +95,7 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
   }
 }
 
-/** What the page sends to this thread, and what it gets back. */
+/** What the page sends to this thread, and what it gets back. `says`: how far the reading is, in words. */
 export type ToReader = { known: Known } | { file: File }
 export type FromReader = { says: string } | { reading: FileReading }
 

@@ -84,7 +84,10 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
  * one has formulas that wait for the counts.
  */
 export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp: (row: number) => boolean): number[] {
-  /** `slots`: columns that still wait for a part. `heads`: the row of the part numbers. `dates`: the columns of the calls' dates. */
+  /**
+   * `headers`: columns that have a part. `slots`: columns that still wait for one. `heads`: the row of the part numbers. `dates`: the columns of the
+   * calls' dates.
+   */
   const { headers, slots, heads, dates, lastRow } = grid
   const lastOnSheet = lastRowOf(sheet)
   const columns = [...new Set([...headers, ...slots].map(({ col }) => col))]

@@ -39,7 +39,7 @@ export interface Written {
   adds: number
   /** How many calls were not added, because the card may have them already. */
   held: number
-  /** How many calls that were on the card got figures that it lacked. */
+  /** How many calls that were on the card got figures that it lacked or, with `dry`, would have got them. */
   filled: number
   /** False where the card was left alone, for a reason that `lines` tell. */
   ok: boolean

@@ -161,8 +161,8 @@ describe('the distributor’s figures', () => {
       { id: 'warehouse', territory_id: null, kind: 'warehouse', name: 'W', active: true },
     ],
     hand: [
-      { location_id: 'van', parts: '7', counted: 8 },
-      { location_id: 'warehouse', parts: 90, counted: 90 },
+      { location_id: 'van', parts: '7' },
+      { location_id: 'warehouse', parts: 90 },
     ],
     calls: [
       { territory_id: '12', planned: 5, called: 2, overdue: '1' },

@@ -31,8 +31,8 @@ export interface Rollup {
   equipment: { territory_id: string | null; account_id: string; machines: Figure; cost: Figure; returned: Figure }[]
   /** The stock locations: the vans and the warehouse. */
   locs: { id: string; territory_id: string | null; kind: string; name: string; active: boolean }[]
-  /** How many different parts each stock location has. */
-  hand: { location_id: string; parts: Figure; counted: Figure }[]
+  /** How many different parts are in stock at each location. */
+  hand: { location_id: string; parts: Figure }[]
   /** Calls on the calendar: how many are planned, how many were made (`called`), and how many of the planned ones are overdue. */
   calls: { territory_id: string; planned: Figure; called: Figure; overdue: Figure }[]
 }

@@ -46,7 +46,7 @@ export interface Stop {
 export interface Today {
   /** The calls planned for today, without those that only wait for a delivery. */
   stops: Stop[]
-  /** Open calls on stores that are not planned for today. */
+  /** Open calls on stores that are not planned for today: the latest of each store, without those that only wait for a delivery. */
   carried: Stop[]
   /** Why `stops` is empty; null if it isn't. */
   note: string | null

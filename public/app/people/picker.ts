@@ -13,7 +13,7 @@ const nothingPicked = () => ({
   terrs: new Set<string>(),
   /** The ids of the ticked stores, in the order of ticking. */
   stores: new Set<string>(),
-  /** The ticked store that the new login belongs to. It sees the others through a group. */
+  /** The id of the ticked store that the new login belongs to. It sees the others through a group. */
   home: null as string | null,
   /** What is typed to search the stores. */
   q: '',
@@ -39,7 +39,7 @@ function pickedStores(): Store[] {
   return [...picked.stores].flatMap(id => stores.get(id) ?? [])
 }
 
-/** The store that the new login belongs to. */
+/** The id of the store that the new login belongs to. */
 export const pickedHome = (): string | null => picked.home
 
 export const planForPicked = (): GroupPlan => groupPlan(pickedStores(), groups ?? [])

@@ -77,7 +77,7 @@ function sayWhoIsOn(): void {
   )
 }
 
-/** The ids of people who were moved without an answer, until they are read again. */
+/** The ids of people whose move has failed or got no answer, until they are read again. */
 const unanswered = new Set<string>()
 
 /**

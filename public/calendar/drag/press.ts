@@ -15,6 +15,7 @@ export interface PressHandlers {
   onHold?: () => void
   onDragStart: () => void
   onMove: (at: Point) => void
+  /** Called when the drag ends with a drop. If it is broken off, only `onEnd` is called. */
   onDrop: () => void
   /** Called at the end of every press, before `onDrop`: takes the marks off the page. */
   onEnd: () => void

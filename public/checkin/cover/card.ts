@@ -46,7 +46,8 @@ function drawPayments(data: PeriodReading): void {
 
 /** The card's part about sales, and how they were paid. */
 function salesHtml(data: PeriodReading): Markup {
-  // `before`: cash that came in with an earlier week. `beyond`: paid beyond the value of the documents. `elsewhere`: paid on others.
+  // `charge`: what is still owed. `roas`: paid on account, for no document. `before`: the part of the cash that came in with an earlier week.
+  // `beyond`: paid beyond the value of the documents. `elsewhere`: paid on documents that don't count here.
   const { cash, charge, total, roas, before, beyond, elsewhere } = splitOf(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
   // These notes are left out unless all documents and lines were read: payments for missing ones would seem to be for nothing.

@@ -90,6 +90,9 @@ export function ownCash(spiff: SheetPayout[]): number {
   return cashOf({ spiff: spiff.filter(isOwn) })
 }
 
-/** The amount for the box "Rings": the cash payouts, less what the earlier weeks claim already. Below 0 if these claim more than was paid out. */
+/**
+ * The amount for the box "Rings": the cash payouts, less what is in that box for the earlier weeks that this sheet claims, too. Below 0 if that is
+ * more than was paid out.
+ */
 export const ringsDue = (spiff: SheetPayout[]): number =>
   sum([ownCash(spiff), ...page.CARRIED.map(({ rings }) => -rings)])

@@ -9,7 +9,7 @@ import type { PeriodReading } from '../period/reading.ts'
 /** A row of the card: one OEM slip. */
 export interface OemRow extends Placed {
   id: string
-  /** The document's number. */
+  /** The document's number, or its date if it has no number. */
   no: string
   account_id: string
   /** The day of the call, if that lies in the period. */

@@ -20,6 +20,7 @@ const opener = html`<button type="button" class="btn quiet sm noprint" aria-expa
 const noOpener = html`<i class="noprint"></i>`
 
 function rowHtml(entry: OrgEntry): Markup {
+  // `terr`: the territory's record. `ids`: the ids of its stores. `R`: its sales, with what its stores paid their people.
   const { terr, ids, R } = entry
   const accountCount = accountsOf(entry)
   const sold = { amt: totOf(R.rows, 'amt'), net: totOf(R.rows, 'net'), inc: totOf(R.rows, 'inc') }

@@ -113,6 +113,7 @@ function partOf(period: CheckinPeriod, sheet: StoredSheet): SheetReading {
 /** Reads the period of all territories, without the lost sales. */
 export async function readEverybody(client: Client, period: CheckinPeriod): Promise<Everybody> {
   const { data, error } = await client.rpc('rn_checkin_all', requestFor(period), { get: true })
+  // `kept`: the turned-in sheets, by territory.
   const { kept: keptSheets, ...rest } = (data ?? { ...emptyReading, kept: null }) as unknown as Found & {
     kept: Record<string, StoredSheet> | null
   }

@@ -67,7 +67,7 @@ export interface PeriodReading extends Prices {
   done: Doc[]
   /** The lines of the completed documents. */
   lines: DocLine[]
-  /** What stores' people were paid for sales. */
+  /** The payouts on the sheet, also cash of earlier weeks that came after their sheets were turned in. */
   spiff: SheetPayout[]
   /** The payments of these weeks, for documents and on account. */
   pays: Payment[]

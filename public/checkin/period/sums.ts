@@ -29,7 +29,7 @@ export const roasOf = ({ pays }: Pick<PeriodReading, 'pays'>): Payment[] => pays
 export interface PaymentLine extends Payment {
   /** The account's name. */
   who: string
-  /** The number of the document that was paid; null for money on account. */
+  /** The number of the document that was paid, or words such as "document deleted" in its place; null for money on account. */
   doc: string | null
   /** Whether the money was taken on account, for no document. */
   roa: boolean

@@ -30,7 +30,7 @@ const footHtml = ({ rows, paidShown, paidOemShown }: Sales) => html`<tfoot><tr>
   <td colspan="3">Totals</td>${soldTotals(rows)}${paidCell(paidShown, paidOemShown)}<td class="below"></td>
 </tr></tfoot>`
 
-/** Says how much incentive was paid to stores that have no row in the list. */
+/** Says how much incentive was paid to people of stores that have no row in the list. */
 function unplacedHtml({ orphanPaid }: Sales, span: string): Markup | false {
   const names = orphanPaid.map(([account]) => page.ACCTS.get(account) ?? '(unknown)')
   return (

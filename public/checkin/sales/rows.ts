@@ -11,12 +11,12 @@ export type Sold = Pick<
   'allInv' | 'done' | 'lines' | 'pays' | 'earlier' | 'spiff' | 'visits' | 'terms' | 'unread'
 >
 
-/** What was sold on one call. */
+/** What was sold on one call, or on a document without a call in this period. OEM slips are left out. */
 export interface SalesRow extends Placed {
   account_id: string
   /** The day of the call; null if the row has no documents, or no call. */
   called: string | null
-  /** The documents, each with its number and id. */
+  /** The documents, each with its id and its number (`no`), or its date if it has no number. */
   docs: { no: string; id: string }[]
   /** The distributor's share, the incentive billed into the prices, and both together. */
   net: number
@@ -26,19 +26,19 @@ export interface SalesRow extends Placed {
   pay: string
 }
 
-/** The rows of a period, with what was paid to the stores. */
+/** The rows of a period, with the incentive that the stores' people were paid. */
 export interface Sales {
   rows: SalesRow[]
   /** How many calls there were, and how many of them have no row. Documents without a call in this period count as a call, too. */
   called: number
   quiet: number
-  /** The incentive paid to each store. That of the manufacturers is in `paidOem`, all other in `paidBy`. */
+  /** The incentive that each store's people were paid, by the store's id. That of the manufacturers is in `paidOem`, all other in `paidBy`. */
   paidBy: Map<string, number>
   paidOem: Map<string, number>
   /** The sums of `paidBy` and of `paidOem`, for the stores that have a row. */
   paidShown: number
   paidOemShown: number
-  /** Stores that were paid incentive, but have no row. */
+  /** The ids of stores whose people were paid incentive, but that have no row, each with the sum. */
   orphanPaid: [account: string, amount: number][]
   /** Documents that are neither completed nor void. */
   notCounted: number
@@ -56,8 +56,8 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
   const storeCalls = allCalls.filter(row => !internal.has(row.account_id))
   const { paidBy, paidOem } = payouts(d.spiff)
 
-  // Calls with documents have a row, even if more was returned than bought. A store that was only paid incentive has one for its first call.
-  // `shown`: the ids of the stores that have a row.
+  // Calls with documents have a row, even if more was returned than bought. If nothing was sold at a store, but its people were paid, its first call
+  // has one. `shown`: the ids of the stores that have a row.
   const shown = new Set(storeCalls.flatMap(row => (row.docs.length ? row.account_id : [])))
   const rows = storeCalls.filter(({ docs, account_id }) => {
     if (docs.length) return true
@@ -136,7 +136,7 @@ const owedWords = (store: Terms | undefined): string =>
 const payWords = (payment: Payment | undefined): string | undefined =>
   payment && [spokenWay(payment.method), payment.reference].filter(Boolean).join(' · ')
 
-/** The incentive paid to each store. A store that got only OEM incentive is in `paidBy`, too, with 0. */
+/** The incentive that each store's people were paid. A store with only OEM incentive is in `paidBy`, too, with 0. */
 function payouts(spiff: Sold['spiff']): Pick<Sales, 'paidBy' | 'paidOem'> {
   const paidBy = new Map<string, number>()
   const paidOem = new Map<string, number>()

@@ -9,7 +9,7 @@ export function salesRowsHtml({ rows, paidBy, paidOem }: Sales, territory: strin
   const alreadyShown = new Set<string>()
   const rowHtml = (row: SalesRow) => {
     const { account_id, acct, docs, pay } = row
-    // Incentive is paid to a store, and not for a single call, so only the store's first row shows it.
+    // Incentive is paid to a store's people, and not for a single call, so only the store's first row shows it.
     const isFirst = !alreadyShown.has(account_id)
     alreadyShown.add(account_id)
     return html`<tr>

@@ -65,7 +65,7 @@ async function readAgain(): Promise<void> {
 interface Seen {
   /** What the sheet claims in all. */
   p_total: number
-  /** The cash payouts, less what earlier weeks claim already. */
+  /** The amount that belongs in the box "Rings" (`ringsDue`), whatever somebody has typed there. */
   p_cash: number
 }
 

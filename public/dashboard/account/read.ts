@@ -97,8 +97,8 @@ export async function readFigures(id: string, weeks: string[]) {
   if (error) return error.message
   /**
    * The answers, in the order of `readAll`. `paidOutside`: documents whose incentives were paid out before this system was used. `paid`: what was
-   * paid out to the store's people. `next`: the next planned call. `orders`: the open special orders. `months`: what the account bought by the old
-   * runsheets. `names`: how the shelf spells the part numbers of calls.
+   * paid out to the store's people. `next`: the next planned call. `orders`: special orders that have not arrived yet. `months`: what the account
+   * bought by the old runsheets. `names`: how the shelf spells the part numbers of calls.
    */
   const [docs, paidOutside, visits, lines, paid, machines, next, orders, months, shelf, prices, names] = answers
   /** The number by which the shelf has a part. Calls may spell it differently. */
@@ -126,7 +126,7 @@ export async function readFigures(id: string, weeks: string[]) {
     machines: machines.data.filter(({ removed_on, ownership }) => !removed_on && ownership !== 'owned'),
     /** The day of the next planned call. */
     next: next.data?.planned_on ?? null,
-    /** How many special orders are open. */
+    /** How many special orders have not arrived yet. */
     orders: orders.data.length,
     /** What the account bought by the old runsheets, a row for each month. */
     months: months.data,

@@ -49,6 +49,7 @@ export function accountStats(found: Figures, parts: Part[]): Stat[] {
   /** `CARDS`: the calls on the old runsheets. `OEMV`: what each OEM slip is worth. */
   const { WEEKS, CARDS, OEMV } = page
   const isShown = ({ week_ending }: { week_ending: string | null }) => WEEKS.includes(week_ending ?? '')
+  /** The completed documents of the weeks that show, without those whose sales are on the old runsheets. */
   const docs = found.docs.filter(doc => rnCompleted(doc) && isShown(doc)).filter(afterCards(CARDS))
   /** `unpriced`: how many parts were sold without a price. */
   const { revenue, unpriced } = totals(parts)

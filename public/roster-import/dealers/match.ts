@@ -52,7 +52,7 @@ interface Named {
   name: string
 }
 
-/** The account whose name fits a dealership's. Null if none fits or several do: then the rep is asked. */
+/** The id of the account whose name fits a dealership's. Null if none fits or several do: then the rep is asked. */
 export function autoMatch(label: string, accounts: Named[]): string | null {
   const words = wordsOf(label)
   if (!words.size) return null

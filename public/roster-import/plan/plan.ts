@@ -49,7 +49,7 @@ export interface PlanEntry {
   account: string
   /** The person as the sheet has them. */
   person: PaidPerson
-  /** The person on file, if the account has them already; else null. */
+  /** The person on file; null if the account has nobody who fits, or several. */
   personOnFile: Person | null
   /** What the import does with the person. */
   act: Act

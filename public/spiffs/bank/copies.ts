@@ -21,7 +21,10 @@ export const setLists = (lists: BankList[]): void => {
 /** By week: the notes about earlier copies, as they were when the week was copied here. They stay on the page for the person who pastes the copy. */
 const notesBefore = new Map<string, EarlierCopy[][]>()
 
-/** Whether the payee still gets the amount that was copied. Such a payee is named only because another copy has a different amount. */
+/**
+ * Whether the payee was on this same list when it was copied, and still gets that amount. Such a payee is named only because another copy has a
+ * different amount.
+ */
 const isAsCopied = ({ is_here, was, now }: EarlierCopy): boolean => is_here && was === now
 
 /**

@@ -18,7 +18,7 @@ interface CardVisitLine {
   counted: number | null
   /** How many were put onto the shelf. */
   ordered: number | null
-  /** How many the shelf lacked of its stock level. */
+  /** How many the shelf lacked of its stock level; below 0 if it had more. */
   suggested: number | null
   /** The part's place on the call, counted from 0. */
   sort: number
@@ -187,7 +187,7 @@ function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
   // added.
   const isCleared = more.filter(isKept).length * 2 <= more.filter(isBetween).length
   const isKnown = (call: CardVisit) => isAmong(there)(call) || (isCleared ? isKept(call) : isBetween(call))
-  /** The calls that only the other tab has. */
+  /** The calls of the other tab that are added. */
   const added = more.filter(call => !isKnown(call))
   /** Calls of the other tab that are left out, although they say something else than those that were read before. */
   const otherwise = more.filter(call => isKnown(call) && !isAmong(there, saysSame)(call))

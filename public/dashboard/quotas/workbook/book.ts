@@ -90,13 +90,13 @@ export function readBook(book: WorkBook): Book | null {
     /** The letter of the column with the OEM sales. The year's OEM quota is at the top of the column after it. */
     const oemColumn = (!isHeaded('P', /oem|sales/) && movedTo) || 'P'
     const oemQuotaColumn = String.fromCharCode(oemColumn.charCodeAt(0) + 1)
-    const seenDates = new Set<string>()
+    const seenWeeks = new Set<string>()
     const weeks = rows.flatMap((_, i): BookWeek[] => {
       if (!headingRow || i < headingRow) return []
       const row = i + 1
       const date = dayIn(cellAt('A', row))
-      if (date && !seenDates.has(rnSnapWeekEnd(date))) {
-        seenDates.add(rnSnapWeekEnd(date))
+      if (date && !seenWeeks.has(rnSnapWeekEnd(date))) {
+        seenWeeks.add(rnSnapWeekEnd(date))
         return [{ date, sales: blankForZero(figure('H', row)), oem_sales: blankForZero(figure(oemColumn, row)) }]
       }
       const written = date ? `${usDate(date)} again` : writtenIn(cellAt('A', row))
