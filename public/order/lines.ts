@@ -49,11 +49,11 @@ export interface OrderLine {
    * nothing to `wk`, so `wk` may add up to more than this.
    */
   horizon: number
-  /** The units of approved special orders. */
+  /** The units of approved special orders that are still to be bought. */
   special: number
   /** The units in the warehouse that are set aside for special orders, until a load takes them. */
   aside: number
-  /** All special orders of the part, also those that wait for approval and those that have arrived. */
+  /** The part's special orders that wait for approval, that are still to be bought, or whose goods are set aside in the warehouse. */
   specials: SpecialOrder[]
   /** The units in the warehouse; null where nobody has ever counted them. */
   wh: number | null

@@ -73,6 +73,7 @@ async function wasPlacedBefore(): Promise<boolean> {
 async function place(): Promise<void> {
   if (await wasPlacedBefore()) return
   // The lines are read before the question is asked. They may change while it is open, and the order has to be the one that the question names.
+  // `typed`: the typed quantities, as text to compare.
   const [lines, typed] = [linesToBuy(), typedLines()]
   const keys = new Set(lines.map(({ part_no }) => rnKeyOf(part_no)))
   const specialsBought = page.SOS.filter(

@@ -17,7 +17,7 @@ export interface PaperDocument {
   delivered_at?: Text
   delivered_by_name?: Text
   voided_at?: Text
-  /** The store's account number. */
+  /** The store's account number. On an OEM slip, it may be the one that the manufacturer has for the store. */
   customer_no?: Text
   /** The store's own number for its order. */
   customer_po?: Text
@@ -77,6 +77,7 @@ export interface PaperLine {
   unit_incentive?: Figure
   /** What the line comes to. On an agreement, it is what the machine has cost. */
   amount?: Figure
+  /** The serial numbers of the machines that the line sells. */
   serials?: Text[] | null
   note?: Text
   /** This field and those below it are only set for machines, on an agreement or a return receipt. */

@@ -28,7 +28,7 @@ function billTotals(inv: PaperDocument, net: number, name: keyof typeof totalLab
   return html`${row(before, net)}${row('Sales Tax', tax)}${row(after, net + tax)}${name === 'invoice' && rnpPaidRows(inv, net + tax)}`
 }
 
-/** What was paid, and the balance that is due. For a store on terms nothing shows, unless it has paid. */
+/** What was paid, and the balance that is due. Nothing shows if payments weren't read, or if a store on terms hasn't paid. */
 function rnpPaidRows({ payments, pay_method }: PaperDocument, total: number): Markup | false {
   if (!payments || (!payments.length && (!pay_method || pay_method === 'net30'))) return false
   const paid = payments.reduce((sum, { amount }) => sum + figure(amount), 0)

@@ -39,7 +39,7 @@ type ProductRow = Pick<
 
 /** The products, by the spellings of their numbers. */
 let layers = partLayers<Product>([])
-/** What stores' shelves call the parts that have no name in the catalogue, by the parts' keys. */
+/** What stores' shelves call the parts, by the parts' keys. Only parts without a name in the catalogue are called so here. */
 export const LABEL = new Map<string, string>()
 
 const productOf = ({
@@ -104,7 +104,7 @@ export const caseOf = (part: string): number | null => prodOf(part)?.caseQty ?? 
 export const oemOf = (part: string): string | null => prodOf(part)?.oem ?? null
 export const isOemPart = (part: string): boolean => !!oemOf(part)
 
-/** Rounds a quantity of an OEM part up to whole cases: it is loaded in no other way. */
+/** Rounds a quantity of an OEM part up to whole cases, and to one case at least: it is loaded in no other way. */
 export const oemCaseSnap = (qty: number, caseQty: number | null): number =>
   caseQty && caseQty >= 2 ? Math.max(1, Math.ceil(qty / caseQty)) * caseQty : qty
 

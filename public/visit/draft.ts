@@ -30,7 +30,10 @@ export function draftOf(account: string): VisitJob | null {
   return draft?.head ? (draft as VisitJob) : null
 }
 
-/** Drafts with counts at stores that are no longer on the list. Their sheets can't be opened, so the list shows these drafts itself. */
+/**
+ * Drafts with counts at stores that were in this territory, and are no longer on its list. Their sheets can't be opened, so the list shows these
+ * drafts itself.
+ */
 export const strandedDrafts = (): (VisitJob & { label?: VisitLabel })[] =>
   device
     .keys()
@@ -214,7 +217,7 @@ function countDifferences(one: Line[], other: Line[]): number {
 export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?: VisitJob): Restored | null {
   // `known`: the call as it was read for this sheet.
   const { account_id, known } = visit
-  // Counts on a new call keep the date on which they were typed. Notes alone go with the next call, whatever its date.
+  // Whether the draft has counts for a new call. These keep the date on which they were typed. Notes alone go with the next call, whatever its date.
   const isCount = !visit.id && draft.rows.length > 0
   const typed = isCount ? { ...draft, known: { ...draft.known!, head: {} } } : draft
   // If the store has turned goods down, `row.ordered` may have several possible figures: first the saved order, last the one that `takeOffOrder` has

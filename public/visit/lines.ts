@@ -119,7 +119,7 @@ export function suggestedOrder(line: Line): number | null {
   return need && size ? oemCases(need, size, demandFor(line), oemBands()) : need
 }
 
-/** Says why none of an OEM part is suggested although the shelf lacks some; blank for other parts. */
+/** Says why none of an OEM part is suggested although the shelf lacks some. Blank if some is suggested, and for other parts. */
 export function oemNote(line: Line): string {
   const need = defaultOrder(line.par_at_visit, line.counted)
   const size = caseSize(line)

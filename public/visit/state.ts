@@ -196,7 +196,7 @@ export const page = {
   READONLY: false,
   /** The call was begun on this device, and no save of it was answered: nobody else can know of it. */
   BORN_HERE: false,
-  /** When the device's copy of this call was made; true if that isn't known; null if the server has answered. */
+  /** If the store's open calls come from the device's copy: when that was made, or true if that isn't known. Else null. */
   OPEN_FROM_COPY: null as number | true | null,
 
   /** The call's documents as last read, oldest first. */
@@ -235,7 +235,7 @@ export const page = {
 
   /** How many weeks should lie between two calls at the open store; null if nobody has set that. */
   CALL_WEEKS: null as number | null,
-  /** A driver delivers to the open store. */
+  /** The open store is marked Delivered. Whether a driver brings the call's order also depends on the territory (`isDriven`). */
   ACCT_DELIVERS: false,
   /**
    * What a unit costs the store, without the incentive (`cost`) and with it (`gross`), by the part's key (`keyOf`). Null where the store's price list

@@ -13,6 +13,7 @@ const pageViews = views<View>()
 /** `asking` and `staying` each answer a function that tells later whether the rep has stayed, and asked for no other view (`page/views.ts`). */
 export const { isShowing, asking, staying } = pageViews
 
+/** Shows a view. If a view was locked, it can be used again. */
 export function show(view: View): void {
   for (const one of document.querySelectorAll<HTMLElement>('.view')) one.inert = false
   pageViews.show(view)

@@ -134,7 +134,7 @@ async function storesCalledSoon(): Promise<Set<string>> {
 
 /** Makes one store after another ready. Stops when the rep goes elsewhere, or when a later run has begun. */
 async function prepareAll(run: number): Promise<void> {
-  // Whether the rep is still looking at the list, with signal.
+  // Whether the rep is still looking at the list, with signal, and no later run has begun.
   const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await Promise.all([pause(startDelay), shelvesCopied])
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return

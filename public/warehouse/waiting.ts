@@ -4,7 +4,7 @@ import { $, rnScreenWanted, rnShutSet } from '../theme/index.ts'
 /** The cards for which this was decided already. */
 const AUTO_OPENED = new Set<string>()
 
-/** Opens a card in which `n` loads or deliveries wait. */
+/** Opens a card if `n` loads or deliveries wait in it. Only the first call for each card does that. */
 export function openIfWaiting(cardId: string, n: number): void {
   if (AUTO_OPENED.has(cardId)) return
   AUTO_OPENED.add(cardId)

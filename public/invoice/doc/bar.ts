@@ -12,7 +12,7 @@ function shownButtons(doc: Doc): Record<string, boolean> {
   const isVoid = status === 'void'
   /** Whether the document is neither settled nor void. */
   const isOpen = ['draft', 'issued', 'ordered'].includes(status)
-  /** Whether a driver is to bring the goods, or has brought them. */
+  /** Whether the document is a delivery that isn't settled: a driver is to bring the goods, or has brought them. */
   const isDelivery = status === 'ordered' && kind !== 'credit'
   return {
     doneCall: !!visit_id && !!account_id,

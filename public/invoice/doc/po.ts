@@ -19,13 +19,14 @@ let poToSave = ''
 let hasGoneOn = false
 
 const typedPo = () => boxOf('poBox').value.trim()
+/** Whether the number in the box isn't saved. If a save of this document got no answer, its number counts as not saved. */
 const hasUnsavedInput = () => !boxOf('poBox').readOnly && (typedPo() !== boxFor.po || isPoUnsure(boxFor.id))
 
 function drawPo(): void {
   const doc = page.SHOWING
   if (!doc) return
   const box = boxOf('poBox')
-  /** Whether only an administrator may still change the number. */
+  /** Whether this login can't change the number any more: on a closed invoice, only an administrator may do that. */
   const isClosed = rnCompleted(doc) && page.DIST.rep_po_after_close === false && !rnIsAdmin(page.ME?.role)
   /** Whether the box keeps what the rep has typed. */
   const keepsInput = boxFor.id === doc.id && hasUnsavedInput()

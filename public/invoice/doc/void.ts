@@ -14,7 +14,7 @@ export interface ToVoid {
   doc: Sibling
   /** The call's other open documents, which are deleted or voided together with `doc`. */
   open: Sibling[]
-  /** Documents that stay, because their goods were handed over. */
+  /** The call's signed documents other than `doc`. They stay, because their goods were handed over. */
   signed: Sibling[]
 }
 
@@ -127,7 +127,7 @@ async function carryCall(visit: string): Promise<SayArguments> {
   ]
 }
 
-/** Says that the call is open again, with a link to it. False if it isn't, because other paper of it is signed. */
+/** Says that the call is open again, with a link to it. False if it isn't open, or if that can't be read. */
 export async function reopenedWords({ visit_id, account_id, territory_id }: Doc): Promise<Markup | false> {
   return (
     (await settleVisit(visit_id)) === 'open' &&
@@ -148,6 +148,7 @@ export const signedStayWords = (signed: Sibling[]): Markup | false =>
       html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${i > 0 ? nameAndStatus(one) : capital(nameAndStatus(one))}</a>`,
   )} stays</b> — the goods were signed for.`
 
+/** Answers what to tell the rep when a document was not voided. If it has changed meanwhile, it is read again first. */
 async function refusalMessage(doc: Doc, why: string): Promise<SayArguments> {
   if (why === CHANGED) await readAgain(doc)
   return [why === CHANGED ? why : `Could not void: ${why}`]

@@ -25,19 +25,19 @@ const choices = [['charge', 'Charge to account'], ...Object.entries(PAY_WAYS).ma
 
 const blankHint = 'Leave the amount blank if nothing was handed over.'
 
-/** How an independent shop pays: the rep asks it each time. Null for other stores. */
+/** How an independent shop pays: the rep asks it each time, and `choice` is null until then. For other stores, all of this is null. */
 let PAY_PICK: { choice: Choice | null } | null = null
 /** The invoices that are signed for. */
 let DUES: Due[] = []
-/** The total of the invoices that are signed for. */
+/** The total of the invoices that are signed for. If there are none, the total of the document on screen. */
 let total = 0
-/** Payments that were taken earlier. */
+/** Earlier payments for these invoices, without those that can be corrected here. */
 let BEFORE: TakenPayment[] = []
 /** The invoices that earlier payments more than cover, each with the credit that remains. */
 let OVER: Terms['over'] = []
 /** Says on which check-in sheet a correction of a recorded payment shows. */
 let correctionNote = ''
-/** What is still due on the invoices after earlier payments. */
+/** What is due on the invoices. Earlier payments are taken off, except those that can be corrected here. */
 const restDue = () => toCents(totOf(DUES, 'rest'))
 
 function totalWords(): string {
@@ -47,7 +47,7 @@ function totalWords(): string {
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
   return `${what} ${money(total)}.${takenBeforeWords(BEFORE, OVER)}${correctionNote}`
 }
-/** How much of what is paid now is for the invoices that are signed for. */
+/** The sum of the `share` of all invoices that are signed for. */
 const shareDue = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const sayHow = (words: Markup | string) => draw($('payHow'), html`${words}`)
 const sayNote = (words: string) => {
@@ -137,7 +137,7 @@ function sayBilled(terms: string, offersToPay: boolean): void {
   $('payHow').append(button)
 }
 
-/** Puts a recorded payment into the boxes, so that it can be corrected. */
+/** Fills the boxes so that a recorded payment can be corrected. The amount is the sum for all invoices that are signed for. */
 function correctPayment(): void {
   const [first] = DUES.flatMap(({ taken }) => taken ?? []) as [NonNullable<Due['taken']>]
   if (PAY_PICK) pickPay(first.method as Choice)
@@ -223,7 +223,7 @@ export async function agreesToAmount(): Promise<boolean> {
   return false
 }
 
-/** How an independent shop says it pays. */
+/** How an independent shop says it pays. Null for other stores. */
 export const paidBy = (): string | null => PAY_PICK?.choice ?? null
 
 /**

@@ -6,9 +6,12 @@ import { rnDocName, rnPayMethodOf, toCents, totOf, type PayMethod } from '../../
 /** An invoice that is to be paid. */
 export interface Due {
   id: string
-  /** How much of what is paid now is for this invoice. */
+  /**
+   * How much of a payment that is made now is for this invoice: what was recorded already or, without that, what is due. 0 if the store is billed,
+   * and has paid for another invoice only.
+   */
   share: number
-  /** What is due on the invoice after earlier payments. */
+  /** What is due on the invoice. Earlier payments are taken off, except the one that can be corrected (`taken`). */
   rest: number
   /** A payment that is recorded for the invoice already, and that the signature window can correct. */
   taken: Row<'rn_payments'> | null
@@ -26,7 +29,7 @@ export interface Terms {
   shop: { last: string | null } | null
   /** The invoices that the store signs for, with what is due on each. */
   dues: Due[]
-  /** Payments that were taken earlier, and stay as they are. */
+  /** Earlier payments for these invoices that can't be corrected here. Money from void documents that pays for them now is among them. */
   before: TakenPayment[]
   /** Invoices that earlier payments more than cover, each with the credit that remains. */
   over: [invoice: string, credit: number][]
@@ -43,8 +46,8 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   /** For an independent shop: how it last said that it pays. It is asked each time. */
   const shop = store?.independent ? { last } : null
   // A store that is billed may have paid for one of the invoices all the same. The payment is then for this invoice only: the others are billed.
-  const isBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
-  /** Payments that were taken earlier, and stay as they are. */
+  const areOthersBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
+  /** Earlier payments that can't be corrected here. Money from void documents is added below. */
   const before = invoices.flatMap(({ booked }): TakenPayment[] => booked)
   /** Invoices that earlier payments more than cover, each with the credit that remains. */
   const over: Terms['over'] = []
@@ -60,7 +63,7 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
     left = left.slice(brought.length)
     if (due < 0 && brought.length) over.push([invoices.length > 1 ? rnDocName(one) : 'this invoice', -due])
     const rest = Math.max(0, toCents(due + own))
-    return { id: one.id, share: one.payment ? own : isBilled ? 0 : rest, rest, taken: one.payment }
+    return { id: one.id, share: one.payment ? own : areOthersBilled ? 0 : rest, rest, taken: one.payment }
   })
   return {
     method,

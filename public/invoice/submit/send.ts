@@ -30,8 +30,8 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
     return true
   }
 
-  // If the van lacked more than the distributor allows when the document was read, the rep isn't asked here: the database knows what the van holds
-  // now, and refuses if that is still so.
+  // The goods that the van lacks, and that the rep agrees to submit all the same. If the van lacked more than the distributor allows when the
+  // document was read, the rep isn't asked here: the database knows what the van holds now, and refuses if that is still so.
   let agreedShort: ShortLine[] = stops ? [] : short
   for (const one of toSend) {
     const question = one === first && agreedShort.length ? belowZeroQuestion(agreedShort) : ''

@@ -2,7 +2,7 @@
 import type { ShortLine, VanCheck } from '../../data/index.ts'
 import { counted } from '../../theme/index.ts'
 
-/** Says which goods the van lacks. `allowed`: by how many units the distributor lets a part go below zero. */
+/** Says of which parts the van lacks more than is allowed. `allowed`: by how many units the distributor lets a part go below zero. */
 export function notEnoughWords({ short = [], allowed = 0 }: Partial<VanCheck>): string {
   /** The lines that lack more than is allowed. */
   const over = short.filter(({ by }) => by > allowed)

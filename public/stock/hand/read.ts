@@ -45,6 +45,7 @@ const load = newest(
       loadProducts(),
     ]),
   async ([hand, levels, catalogueError]) => {
+    // The first answer that didn't come from the server: an error, or the device's copy.
     const failed = [hand, levels].find(answer => answer && !isLive(answer))
     page.UNREAD = failed ? (failed.error?.message ?? 'no signal') : (catalogueError?.message ?? '')
     if (!hand.error) {

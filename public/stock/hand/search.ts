@@ -6,7 +6,10 @@ import { page, type OnHand } from '../state.ts'
 
 const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
 
-/** The parts that match; null while nothing is typed. Dashes, blanks and leading zeros in a part number don't matter. */
+/**
+ * The parts that match: what is typed is in their number, or all of its words are in their name or contents. Null while nothing is typed. Dashes and
+ * blanks in a part number don't matter.
+ */
 export function handMatches(query: string): OnHand[] | null {
   const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return null

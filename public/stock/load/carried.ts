@@ -6,6 +6,7 @@ import { tidy } from '../figures.ts'
 import { keyOf, prodOf } from '../parts.ts'
 import { page } from '../state.ts'
 
+/** The orders that the rep brings to the stores in person. */
 export interface CarriedOrders {
   /** How many calls have such orders. */
   calls: number
@@ -21,6 +22,7 @@ export const readStores = () =>
 
 const shortDate = (date: string) => rnMidday(date).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
 
+/** Reads the orders of the territory's stores that the rep brings in person. */
 export async function carriedDemand(): Promise<CarriedOrders> {
   // The rep brings the orders of few calls in person, so such calls are read for all territories. Then only those at this territory's stores are
   // kept.

@@ -53,6 +53,7 @@ const noLinesWords = (noted: number, isPulled: boolean) =>
 
 /** Opens the ticket. Answers true if it is on the screen now. */
 async function read(id: string): Promise<true | void> {
+  // Tells later whether the rep still waits for the ticket, and has asked for no other view.
   const isWanted = asking()
   tell('stockMsg', '')
   const [doc, lines, catalogueError] = await Promise.all([

@@ -71,8 +71,9 @@ async function readComing(load: string) {
 }
 
 /**
- * The ticket's lines, with one for each part that is below its stock level. The counts are for the message: lines proposed `again`, lines of the rep
- * that were `kept`, parts that are `full` or that another ticket brings (`comes`), and units that were sold (`gone`).
+ * The ticket's lines, with one for each part that is below its stock level. The counts are for the message: lines proposed `again`, parts below their
+ * level that the ticket had already (`kept`), parts that are `full` or that another ticket brings (`comes`), and units sold of the parts with a stock
+ * level (`gone`).
  */
 function addMissing(sold: Sold | null, coming: Map<string, number>) {
   const otherLines = page.LROWS.filter(({ from }) => from !== 'restock')
@@ -81,7 +82,7 @@ function addMissing(sold: Sold | null, coming: Map<string, number>) {
   // The lines that Restock had proposed before, by the parts' keys.
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
   const lines = [...otherLines]
-  // Lines proposed again, lines of the rep that stay, parts that are full, parts that another ticket brings, and units that were sold.
+  // Lines proposed again; parts that the ticket had already, that are full, or that another ticket brings; and units sold.
   const counts = { again: page.LROWS.length - otherLines.length, kept: 0, full: 0, comes: 0, gone: 0 }
   for (const [key, { part_no, par }] of page.PAR) {
     // The part's stock level, what the van has of it, and what was sold since the last load.

@@ -243,6 +243,7 @@ async function maySpecialsWait({ id, isSaved }: Load): Promise<boolean> {
   if (isSaved) return false
   // An earlier press may have created this very ticket, with special orders on it.
   if (unansweredTicket === id) return true
+  // How many special orders lie in the warehouse for the territory's stores, and are on no load ticket yet.
   const { count } = await client
     .from('rn_special_orders')
     .select('id, accounts!inner(id)', { count: 'exact', head: true })
@@ -255,7 +256,7 @@ async function maySpecialsWait({ id, isSaved }: Load): Promise<boolean> {
   return count !== 0
 }
 
-/** Deletes a saved ticket that has no lines after all. Answers the message. `isRead`: whether its lines could be read. */
+/** Deletes a saved ticket that has no lines after all. Answers the message. `isRead`: whether its lines could be read; if not, it stays. */
 async function deleteEmpty(load: Load, isRead: boolean): Promise<string> {
   if (!isRead) return 'What is on this ticket could not be read. You find it under Loads waiting.'
   // oxlint-disable-next-line fieldhand/one-way -- an empty ticket that the same press has made
@@ -340,4 +341,5 @@ export const withButtonsOff = <T>(work: () => Promise<T>): Promise<T> =>
 
 /** Saves the open ticket. Answers whether it is saved. */
 export const saveNow = (): Promise<boolean> => write(page.LOAD!)
+/** Like `saveNow`, for a press on Save: meanwhile, neither Save nor Receive can be pressed. */
 export const saveLoad = (): Promise<boolean> => withButtonsOff(saveNow)

@@ -10,6 +10,7 @@ import { showLoad } from './show.ts'
 
 export async function startLoad(): Promise<void> {
   if (!page.LOC) return
+  // Tells later whether the rep still waits for the ticket, and has asked for no other view.
   const isWanted = asking()
   tell('loadMsg', '')
   for (const id of ['lq', 'lps', 'lpFind']) boxOf(id).value = ''

@@ -47,9 +47,9 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
 }
 
 /**
- * The ticket's lines with this suggestion in place of the last one, and counts for the message: lines of the last suggestion (`again`), parts whose
- * lines the rep has typed (`kept`), and, of the parts that the rep brings in person, those with a suggested line (`carried`) and those that need none
- * (`covered`).
+ * The ticket's lines with this suggestion in place of the last one, and counts for the message: lines of the last suggestion (`again`), parts that
+ * the ticket had already, typed by the rep or from Restock (`kept`), and, of the parts that the rep brings in person, those with a suggested line
+ * (`carried`) and those that need none (`covered`).
  */
 function withSuggested(rows: Suggested[], carried: CarriedOrders) {
   const otherLines = page.LROWS.filter(line => line.from !== 'suggest' && !isForStore(line))
@@ -58,7 +58,7 @@ function withSuggested(rows: Suggested[], carried: CarriedOrders) {
   const lines = grouped(otherLines, ({ part_no }) => keyOf(part_no))
   const add = (line: LoadLine) =>
     lines.set(keyOf(line.part_no), [withStoredLine(before.get(keyOf(line.part_no)), line)])
-  // The keys of the parts whose lines the rep has typed.
+  // The keys of parts that aren't suggested, because the ticket has them already: the rep has typed them, or they come from Restock.
   const kept = new Set<string>()
   // Lines of the last suggestion, and the parts that the rep brings in person: those with a suggested line, and those that need none.
   const counts = { again: before.size, carried: 0, covered: 0 }

@@ -47,6 +47,7 @@ function signature(whose: string, at: string | null, name: string | null): Marku
 }
 
 export async function openXfer(id: string): Promise<void> {
+  // Tells later whether the rep still waits for the transfer, and has asked for no other view.
   const isWanted = asking()
   const [{ data }] = await Promise.all([client.rpc('rn_transfer', { p_id: id }, { get: true }), loadProducts()])
   if (!isWanted()) return

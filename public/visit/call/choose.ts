@@ -17,7 +17,10 @@ async function lineCountOf({ visit, held }: OpenCall): Promise<number | null> {
     .count
 }
 
-/** Asks which of several open calls to open. `typed`: a sentence on where unsaved work is, or null. Answers null when the rep goes back. */
+/**
+ * Asks whether to open the latest of the saved calls, to merge them, or to begin a new one. `typed`: a sentence on where unsaved work is, or null.
+ * Answers null when the rep goes back.
+ */
 async function askWhichOpen(
   account: Account,
   calls: OpenCall[],
@@ -60,8 +63,8 @@ export interface OpenOptions {
   /** The id of a call that was just saved, to be opened again. */
   visit?: string | null
   /**
-   * The id of the call whose row was pressed. If the store has several open calls, the rep is asked before the latest one opens. An older one opens
-   * at once.
+   * The id of the call whose row was pressed, or that was on screen before the browser's Back or Forward. If the store has several open calls, a
+   * press on the latest one asks the rep before it opens. An older one opens at once.
    */
   resumes?: string | null
   /** The list of visits, while it is being read again. The sheet waits for it. */
@@ -74,7 +77,7 @@ export interface Chosen {
   call: OpenCall | null
   /** The unsaved work on this device, if it belongs to this call. */
   draft?: VisitJob | null
-  /** When the device's copy of the store's open calls was made; true if that isn't known; null if the server has answered. */
+  /** If the store's open calls come from the device's copy: when that was made, or true if that isn't known. Else null. */
   copiedAt: number | true | null
   /** What became of the merge, if the rep has chosen to merge the store's calls. */
   merged: Merged | null
@@ -117,7 +120,7 @@ export async function choose(
   account: Account,
   { fromHistory, startsNew, visit, resumes }: OpenOptions,
 ): Promise<Chosen | null> {
-  // `copiedAt`: when the device's copy of the calls was made. `refused`: why the server didn't list them.
+  // `copiedAt`: when the device's copy was made, if the calls come from that. `refused`: why the server didn't list them.
   const { calls, copiedAt, isLive, refused } = await openCalls(account.id)
   if (startsNew) {
     const typed = !fromHistory && draftOf(account.id)

@@ -94,7 +94,7 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   const chosen = await choose(account, how)
   if (!isWanted()) return
   if (!chosen) return decline(how)
-  // `merged`: what became of the merge, if the rep has merged the store's calls.
+  // `call`: the saved call that opens; null for a new one. `merged`: what became of the merge, if the rep has merged the store's calls.
   const { call, merged } = chosen
   // The call was to be opened again after its save, but the signal has gone. The sheet stays, because the device's copy is older.
   if (how.visit && !chosen.isLive) return goOn()

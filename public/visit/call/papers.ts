@@ -11,7 +11,7 @@ export type Doc = Pick<
   'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'pulled_at'
 > & { isHeld?: true }
 
-/** A held document in the form in which the server would answer it. */
+/** A held document in the form of those on the server. Once the store has signed it, it counts as `signed`, even before Submit. */
 const asDoc = ({ head, ink }: NonNullable<HeldDocuments['payload']['docs']>[number]): Doc => ({
   id: head.id,
   kind: head.kind,
@@ -34,8 +34,9 @@ export interface VisitPaper {
   final: Doc[]
   /** Special orders that the call has requested and that haven't arrived. */
   requested: Pick<Row<'rn_special_orders'>, 'part_no' | 'qty' | 'status'>[]
+  /** The call's lines as the server has them. */
   lines: Pick<Row<'rn_visit_lines'>, 'part_no' | 'ordered'>[]
-  /** What the call orders and no document bills. Goods that come back have a negative quantity. */
+  /** What the call orders, less what its paper bills and what was requested. Goods that come back have a negative quantity. */
   owes: { part_no: string; qty: number }[]
   /** When the call was last saved on the server; null when it never was. */
   savedAt: string | null
@@ -47,7 +48,7 @@ export const docNames = (docs: Doc[]): string => docs.map(docNamed).join(', ')
 
 /** Reads a call's documents, its order and its special orders. `visit`: the call's id. */
 export async function visitPaper(visit: string): Promise<VisitPaper> {
-  // `asked`: special orders that the call has requested and that haven't arrived. `owes`: what no document bills yet.
+  // `asked`: special orders that the call has requested and that haven't arrived. `owes`: what is ordered, and neither billed nor requested.
   const [{ data, error }, call, asked, owes] = await Promise.all([
     client
       .from('rn_invoices')

@@ -54,7 +54,7 @@ const newestFirst = ({ visit: a }: OpenCall, { visit: b }: OpenCall) =>
 interface OpenCalls {
   /** Newest first. */
   calls: OpenCall[]
-  /** When the device's copy of these calls was made; true if that isn't known; null if the server has answered. */
+  /** If these calls come from the device's copy: when that was made, or true if that isn't known. Else null, also if the copy has no calls. */
   copiedAt: number | true | null
   /** The server has answered, and not the device's copy. */
   isLive: boolean

@@ -284,6 +284,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
       ))
     if (goes) await send(button, [id])
   }
+  /** Sends all held work, except at stores that are in use in another tab. */
   async function sendAll(): Promise<void> {
     const ids: string[] = []
     // The name of a store that is in use in another tab.

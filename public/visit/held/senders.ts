@@ -2,7 +2,7 @@
 import { asJson, isLive, rnIsOthers, type Job, type VisitJob } from '../../data/index.ts'
 import { client, whoMay } from '../../page/index.ts'
 
-/** By the id of a job: the names of those who may send it, where this login may not. Null if its store is gone. */
+/** By the id of a held job or a draft: the names of those who may send it, where this login may not. Null if its store is gone. */
 let SENDERS: Record<string, string[] | null | undefined> = {}
 /**
  * The jobs and drafts that the server was last asked about. It is asked again when there are other drafts, or when the jobs were read from the device

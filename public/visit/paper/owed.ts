@@ -15,7 +15,10 @@ export interface Special {
   here: number
   /** The call's paper bills them, but somebody else hands them over. */
   away: number
-  /** They were requested and haven't arrived; infinitely many after a refusal, so that they aren't requested again. */
+  /**
+   * They were requested, and haven't arrived or lie where this paper can't bill them; infinitely many after a refusal, so that they aren't requested
+   * again.
+   */
   asked: number
   /** They have arrived, but the store is about to turn them down. */
   last: number

@@ -45,9 +45,9 @@ const canBill = (doc: Paper, line: OrderedPart) =>
 const canAnyBill = (docs: Paper[], line: OrderedPart) => docs.some(doc => canBill(doc, line))
 /** Whether a line can't be changed, because somebody else relies on the submitted document for goods of its kind. */
 export const lockedFor = (line: OrderedPart): boolean => canAnyBill(lockedDocs(), line)
-/** Whether saves change a document. One that the rep has made beside an older one, for the same goods, stays as it was made. */
+/** Whether saves may change a document. They never change one that the rep has made beside an older one, for the same goods. */
 const isChangedBySaves = (doc: Paper) => !isBesideOlder(doc, page.PAPER)
-/** Whether saves write the line's changes onto a submitted document. */
+/** Whether a submitted document takes the line. Saves write the line's changes onto it, unless somebody else relies on it (`lockedFor`). */
 export const submittedFor = (line: Line): boolean =>
   submittedDocs().some(doc => isChangedBySaves(doc) && canTake(doc, line))
 /** The document that bills a line, of whatever kind. */

@@ -17,11 +17,14 @@ import { declined, refuse } from './outcome.ts'
 
 /** Asks the rep whether to submit the order to the warehouse. Throws when the rep declines, and when the call has nothing to submit. */
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
+  // The lines that order something. Goods that come back are left out.
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
   // What signed or pulled paper bills is not submitted again. If that is the whole order, the rep is asked about a second delivery of all of it.
   const owed = owedOf(page.LINES, paperForSaves(), true)
   const dueLines = new Set(owed.map(({ line }) => line))
+  // The lines of which a driver still has to bring something, or of which something is still to be requested as a special order.
   const stillDue = all.filter(line => dueLines.has(line))
+  // The lines that are still due or, for a second delivery, all. Not all of them go out with the delivery: see `going`.
   const orders = stillDue.length ? stillDue : all
   // How many lines have goods coming back.
   const returnedLines = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
@@ -32,6 +35,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
         : 'Nothing was ordered on this call, so there is nothing to submit.',
     )
   }
+  // Documents that the store has signed, and that nobody has submitted yet.
   const signed = page.PAPER.filter(doc => doc.status === 'draft' && doc.kind !== 'credit' && isInked(doc))
   if (!stillDue.length && signed.length) {
     throw refuse(

@@ -17,6 +17,7 @@ const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a cre
 
 /** Asks whether to make new documents beside `docs`, which are signed or pulled. */
 async function askForAnother(docs: Paper[]): Promise<void> {
+  // Whether the goods of a document are pulled, and not signed for yet.
   const isPulled = (doc: Paper) => !!doc.pulled_at && doc.status !== 'signed'
   const isAgreed = await rnConfirm(
     [

@@ -90,9 +90,13 @@ interface PaperSource {
 /** Whether a line orders a part that no van carries, and neither the van nor the warehouse has enough of it: requesting the rest needs signal. */
 const needsRequest = (line: Line): boolean => isAwaited(line, false) && handedOverByOther(line, false) < line.ordered!
 
-/** Checks the order, asks the rep about parts that the van lacks, and reads what the paper is made from. */
+/**
+ * Checks the order, asks the rep about parts that the van lacks, and reads what the paper is made from. `ordered`: the lines with a quantity, also
+ * those whose goods come back.
+ */
 async function prepare(ordered: Line[]): Promise<PaperSource> {
   if (!ordered.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
+  // Special orders are left out, unless some of them have arrived and the rep has them.
   const lines = ordered.filter(line => !isAwaited(line, false))
   if (!lines.length) {
     throw refuse(
@@ -130,6 +134,7 @@ async function holdPaper(sent?: PaperSource): Promise<Outcome> {
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
   await stopAtHeld(visit!.id)
   heldCount(visit!.id)
+  // The lines with a quantity, also those whose goods come back.
   const ordered = lines.filter(line => line.ordered)
   const { inputs, paperOf } = sent ?? (await prepare(ordered))
   // Documents refer to the lines of the held count, so they are made from those.

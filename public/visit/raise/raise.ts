@@ -29,6 +29,7 @@ const importedWords =
   'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. ' +
   'Its counts and orders are kept as history and still feed reporting.'
 
+/** The lines with a quantity, also those whose goods come back. */
 const orderedLines = (): Line[] => page.LINES.filter(line => line.ordered)
 
 /** Stops when the rep has gone to another call meanwhile, with the browser's Back for instance: `page` holds that call's order and paper by now. */

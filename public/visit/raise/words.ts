@@ -25,6 +25,7 @@ function docWords({ kind, product_kind, lines }: CallPaper): string {
 
 /** What the rep has pressed, and what the call was like then. */
 interface Press {
+  /** True for Submit for delivery, false for Invoice. */
   forDelivery: boolean
   /** The lines that the new documents bill. */
   billable: Line[]

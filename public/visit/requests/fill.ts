@@ -56,7 +56,7 @@ export function takeOffOrder(
     const arrived = page.ARRIVED.map(one =>
       orders.some(({ id }) => id === one.id) ? { ...one, turndown: { ...one.turndown!, status: 'approved' } } : one,
     )
-    // The documents that bill the turned-down goods.
+    // The documents that bill the turned-down goods. `owedOf` leaves them out, so what they bill can come off the order, too.
     const toUpdate = page.PAPER.filter(({ id }) => orders.some(({ invoice_id }) => invoice_id === id))
     const unbilled = owedOf(lines, toUpdate, undefined, arrived)
     for (const { line, qty, isAwaited } of unbilled) {

@@ -21,7 +21,7 @@ interface Requests {
   requests: SpecialOrder[]
   /** The same as `requests`, with infinitely many units if they were declined. */
   asked: Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[]
-  /** When the store last turned a special order down, by the database's clock; null when that could not be read. */
+  /** When the store last turned a special order down, by the database's clock. `NEVER` if it hasn't; null when that could not be read. */
   lastTurndown: string | null
   /** Why the server did not tell the special orders; null when it did. */
   error: string | null

@@ -27,7 +27,7 @@ export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<voi
     if (!saved || saved.isHeld || page.VISIT !== visit) return
   }
   tell('sumMsg', 'Requesting…', 'busy')
-  // `dup`: the request that this call had made for the part before. `product`: the part in the catalogue, if it is there.
+  // `dup`: an open request of this call for the same part; then nothing was requested. `product`: the part in the catalogue, if it is there.
   const { ok, offline, dup, error, product } = await rnRaiseSpecialOrder(client, {
     distributor_id: distributorOf(account),
     account_id: account.id,

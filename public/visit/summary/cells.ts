@@ -14,7 +14,7 @@ import { toBill } from './order.ts'
 /** Whether a line can't be changed on the summary. */
 const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line) || isOnPaper(line)
 
-/** How many units are in a case; null if the case doesn't matter. Thrown-away goods are counted by the piece. */
+/** How many units are in a case. Null if that isn't known, and for thrown-away goods, which are counted by the piece. */
 const caseSizeOf = (line: Line): number | null => (isThrowCall() ? null : caseOf(line))
 
 /** For instance "2 of 12/case". */

@@ -99,7 +99,7 @@ function renderOnPaper(): void {
   )
 }
 
-/** Draws a row again, except for its box and its price: the rep may be typing. */
+/** Draws a row again, except for its box, because the rep may be typing there. Then adds up the summary. */
 export function redrawSum(i: number): void {
   const [row, line] = [sumRowOf(i), page.LINES[i]]
   if (row && line) {

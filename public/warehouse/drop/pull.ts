@@ -8,7 +8,7 @@ import { CHANGED_WORDS, noteSaved, readAfterAct, removeLater, say, sayFailed, wi
 
 /** Marks a delivery as pulled. If it is marked already, takes that back. */
 export async function pullDelivery(): Promise<void> {
-  const { id, pulled_at, pulled_by: pulledBefore } = page.DROP!
+  const { id, pulled_at, pulled_by: pullerBefore } = page.DROP!
   // Who has pulled the delivery, once this is saved; null if the mark is taken back.
   const pulled_by = pulled_at ? null : page.ME!.id!
   // oxlint-disable-next-line fieldhand/one-way -- marks a delivery as pulled, or takes that back
@@ -18,7 +18,7 @@ export async function pullDelivery(): Promise<void> {
     .eq('id', id)
     .eq('status', 'ordered')
   const { data, error, status } = await withDropLocked(async () =>
-    (pulledBefore ? change.eq('pulled_by', pulledBefore) : change.is('pulled_by', null)).select(
+    (pullerBefore ? change.eq('pulled_by', pullerBefore) : change.is('pulled_by', null)).select(
       'id, pulled_at, pulled_by',
     ),
   )

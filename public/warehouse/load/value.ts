@@ -30,6 +30,7 @@ async function chooseList(territory: string): Promise<string | null> {
       ),
   )
   if (storesAnswer.error || settings.error) return null
+  // How many stores use each price list, by the list's id.
   const storesByList = new Map<string, number>()
   for (const { price_list_id } of settings.data.sort((a, b) => (a.id < b.id ? -1 : 1))) {
     storesByList.set(price_list_id!, (storesByList.get(price_list_id!) ?? 0) + 1)

@@ -2,6 +2,7 @@
 // them.
 import { client } from '../../page/index.ts'
 
+/** A delivery that was voided in the last hours, or that the rep has taken over. */
 export interface Gone {
   id: string
   doc_date: string
@@ -13,7 +14,7 @@ export interface Gone {
   is_carried: boolean
 }
 
-/** Reads these deliveries. Null if they can't be read. */
+/** Reads the deliveries that were voided in the last hours, or that the rep has taken over. Null if they can't be read. */
 export async function readGone(): Promise<Gone[] | null> {
   const { data } = await client.rpc('rn_deliveries_gone', {}, { get: true })
   return data as Gone[] | null

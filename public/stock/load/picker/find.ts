@@ -6,7 +6,7 @@ import { billOf, nameOf } from '../../parts.ts'
 /** Which of the matches is highlighted, by its number. */
 let FIND_AT = 0
 
-/** The matching rows: first those whose part number begins with the text, then those that have it anywhere. */
+/** The matching rows: first those whose part number begins with the text, then those that have it anywhere in their number or name. */
 function matches(text: string): HTMLElement[] {
   const rows = [...$('lpBody').children] as HTMLElement[]
   const spellings = ({ dataset: { part = '' } }: HTMLElement) => [part, billOf(part)].map(words => words.toLowerCase())

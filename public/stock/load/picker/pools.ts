@@ -20,7 +20,7 @@ export interface PoolRow {
   note: string
 }
 
-/** The last order of a part, as the database answers it. */
+/** The last order of a part, as the database answers it. One that this van brings counts before any that a driver brings. */
 interface EarlierOrder {
   /** The part number as it was written. */
   raw: string

@@ -54,10 +54,11 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
   const line = addPartToLoad(part)
   // The manufacturer that bills the part, if one does, and the units in a case.
   const [oem, size] = [oemOf(part), line.cq ?? 0]
-  const wholeCases = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
-  const value = wholeCases === figure(typed) ? typed : String(wholeCases)
+  // The quantity to request. That of an OEM part is rounded up to whole cases once the box was left.
+  const qty = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
+  const value = qty === figure(typed) ? typed : String(qty)
   if (value !== typed)
-    tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${wholeCases}.`, 'busy')
+    tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${qty}.`, 'busy')
   // The box gets the number only if it holds another one. Otherwise, the “0.” of a number that is being typed would vanish.
   if (box.value !== value) box.value = value
   assign(line, { request: value, from: 'manual' })
