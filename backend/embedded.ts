@@ -224,6 +224,7 @@ export const stopForDamaged = (folder: string, why: string) =>
 export const movedFolderOf = (folder: string): string => `${folder}-moved`
 export const movedToFile = 'moved-to'
 
+/** Ends the start because the folder has lost its database, and says where that may be. */
 function stopForMissing(folder: string): never {
   /** The file that names the server to which the data was moved. */
   const note = join(movedFolderOf(folder), movedToFile)

@@ -24,7 +24,7 @@ const recordStatements = `
   end $$;
   create event trigger written on ddl_command_end execute function written.keep();`
 
-/** The file of something in the database: in a folder for the schema `private`, in none for `public`, and null for any other schema. */
+/** SQL for the name of the file that a thing goes into: in a folder for the schema `private`, in none for `public`, and null for any other one. */
 const fileSql = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 

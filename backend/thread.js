@@ -6,7 +6,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { btree_gist } from '@electric-sql/pglite/contrib/btree_gist'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 
-// `from`: a dump to start from. `deadline`: when the running statement has to end.
+// `from`: a dump to start from. `program`: Postgres itself, compiled. `deadline`: when the running statement has to end.
 /** @type {import('./embedded.ts').ThreadOptions} */
 const { dataDir, from, program, deadline } = workerData
 const mainThread = /** @type {import('node:worker_threads').MessagePort} */ (parentPort)
@@ -61,7 +61,10 @@ function* messagesIn(sent) {
   }
 }
 
-/** @param {Uint8Array} message */
+/**
+ * Hands one message of the database driver to the engine, and answers what the engine replies.
+ * @param {Uint8Array} message
+ */
 function run(message) {
   const allowedTime = timeLimit()
   Atomics.store(deadline, 0, allowedTime && process.hrtime.bigint() + allowedTime * 1_000_000n)
@@ -117,6 +120,7 @@ Object.assign(globalThis, {
  */
 function filesOf(folder) {
   const files = new NodeFS(folder)
+  /** The library's own `init`, which the function below calls. */
   const init = files.init.bind(files)
   files.init = async (...given) => {
     const made = await init(...given)

@@ -17,7 +17,7 @@ import { changeUser, readEmail, userByEmail, userForClient, type User } from './
 export interface AuthOptions {
   pool: pg.Pool
   keys: Keys
-  /** Where this server is reached: mailed links lead here. */
+  /** Where this server is reached. Mailed links lead here if `returnTo` is empty. */
   url: string
   /** The folder to which mails are written; undefined if none is set. */
   mailDir: string | undefined
@@ -40,7 +40,7 @@ const tenMinutes = 10 * 60_000
 
 export function authService(options: AuthOptions): (call: Call) => Promise<Answer> {
   const { pool, keys } = options
-  /** How many wrong passwords came within ten minutes: by mail address, by sender, and by both together. */
+  /** How many wrong passwords came within ten minutes: by mail address, by sender, and by both together. There a known device is the sender. */
   const wrongTries = counter(tenMinutes)
   /** How many reset mails were asked for within ten minutes: by mail address, and by sender. */
   const resetMails = counter(tenMinutes)

@@ -24,6 +24,7 @@ export async function resetLink(
   return `${returnAddress(back, returnTo, url)}#${new URLSearchParams({ type: 'recovery', token_hash: token })}`
 }
 
+/** Writes a mail with a reset link to a file. This backend sends no mails by itself. */
 export async function mailResetLink(options: AuthOptions, user: User, back: string | null): Promise<void> {
   await writeMail(
     options.mailDir,

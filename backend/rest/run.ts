@@ -18,6 +18,7 @@ export type Row = (string | null)[]
 /** The methods of the database driver's connection that the driver itself uses to send queries. */
 interface Wire {
   stream: { cork?(): void; uncork?(): void }
+  /** Drops a prepared statement. `type`: S for a statement. */
   close(what: { type: 'S'; name: string }): void
   parse(statement: { name: string; text: string }): void
   bind(call: { statement: string; values: string[] }): void

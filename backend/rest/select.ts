@@ -135,7 +135,7 @@ function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: 
   /** Whether a row may have several related ones. */
   const bringsMany = link.from === relation
   const isCount = bringsMany && columns.join() === 'count'
-  /** Whether only some of the related rows are wanted, or in a certain order. */
+  /** Whether the related rows are wanted in a certain order, or only a certain number of them. */
   const isLimited = order.length > 0 || limit < maxRows || offset > 0
   if (isCount ? inner || isLimited : !bringsMany && isLimited)
     badRequest(`"${source.name}" can bring no part of its "${relation}" in this way.`)

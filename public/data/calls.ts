@@ -43,7 +43,10 @@ export const rnCallOnFile = (client: Client, call: string) => client.from('rn_vi
 export const rnKeepDiscarded = (client: Client, call: string): Promise<void> =>
   rnAmendCopy(rnCallOnFile(client, call), 'rn_visits', () => [], [])
 
-/** Puts a saved call into the device's copies without reading it again: the page may be left, or the signal lost, before an answer comes. */
+/**
+ * Updates the device's copies by a saved call without reading it again: the page may be left, or the signal lost, before an answer comes. A call that
+ * is no longer open is taken out of them.
+ */
 export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: VisitJob['rows']): Promise<void> {
   if (call.status !== 'open') return rnDropCall(client, call.account_id, call.id)
   await rnAmendCopy(rnOpenCalls(client, call.account_id), 'rn_visits', open => [
@@ -82,6 +85,7 @@ export const rnPaperCopy = {
     if (followed === undefined || followed?.refused) return
     /** The documents that the copy has, and their lines. */
     const { all: known = [], lines = [] } = ((await rnPaperCopy.of(call)) as Partial<KnownPaper> | undefined) ?? {}
+    /** The call's documents as they are now. */
     const currentDocs = followed?.docs ?? []
     const all = currentDocs.map(doc => {
       const { invoice_total = null, ...before } = known.find(({ id }) => id === doc.id) ?? {}

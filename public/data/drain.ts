@@ -192,6 +192,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   const outcomes: Outcomes = new Map()
   /** Whether any job has had this outcome so far. */
   const has = (outcome: Outcome) => jobsWith(outcomes, outcome).length > 0
+  /** Whether no more jobs are to be sent now: one got no answer, or nobody is signed in any more. */
   const isOver = () => has('no answer') || has('no login')
   /** A fingerprint of what this login may do now; undefined if that is unknown. It is asked for only if work was refused too often. */
   const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined

@@ -26,14 +26,14 @@ interface JobState {
    * the last signature on its paper.
    */
   made?: Moment & { day: string; signed?: string }
-  /** `failed`: the work was refused three times, and waits until a person sends it. */
+  /** `failed`: the work was refused three times. It waits until a person sends it, or until the login's rights have changed. */
   status: 'held' | 'failed'
   /** Refusals so far. */
   attempts: number
   lastError: string | null
   /** The login that did the work, where it is known. */
   by?: string | null
-  /** What the login could do when the work was last refused (`rn_rights`): once that has changed, it is tried again. */
+  /** A fingerprint of what the login could do when the work was last refused (`rn_rights`). Once that has changed, failed work is tried again. */
   refusedTo?: string
   /** Since when the job has waited for somebody to say on which day, or when, the work was done. */
   asksSince?: number
@@ -78,13 +78,13 @@ export interface OutboxSummary {
   now: number
   /** How many jobs were refused three times. */
   failed: number
-  /** Calls that a wrong clock has dated, and whose day or time somebody has to name. */
+  /** How many calls a wrong clock has dated, so that somebody has to name their day or time. */
   asks: number
-  /** Jobs that hold documents. */
+  /** How many jobs hold documents. Each may hold several. */
   docs: number
-  /** Jobs whose paper waits for a signature. */
+  /** How many jobs hold paper that waits for a signature. */
   unsigned: number
-  /** Jobs that aren't sent while their store is open on this page. */
+  /** How many jobs aren't sent while their store is open on this page. */
   open: number
 }
 

@@ -5,7 +5,7 @@ import type { Job } from './outbox.ts'
 import type { Followed, FollowedPaper } from './raise.ts'
 import type { DocumentsSent, VisitSent } from './replay.ts'
 
-/** A document in this list. `visit`: the id of its call. */
+/** A document in the list `rnPaperToCheck`. `visit`: the id of its call. */
 interface PaperToCheck {
   visit: string
   account_id: string

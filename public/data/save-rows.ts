@@ -109,6 +109,7 @@ export const isUnsure = (table: keyof Tables, key: object, field: string): boole
 interface Box extends FieldState {
   /** The value that a save puts on file. */
   means: unknown
+  /** Whether a save writes the field: somebody has changed it, its last save got no answer, or `asSeen` has marked it. */
   isChanged: boolean
 }
 

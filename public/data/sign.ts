@@ -48,7 +48,7 @@ export interface VanCheck {
   short: ShortLine[]
   /** How much the van may lack of each line. */
   allowed: number
-  /** Whether the van lacks more than `allowed`, so that the goods can't be handed over. */
+  /** Whether the goods can't be handed over: the van lacks more than `allowed`, and the distributor allows no stock below 0. */
   stops: boolean
 }
 

@@ -8,7 +8,7 @@ import { withDeviceMark, withoutExpiry } from './login.ts'
 const RN_FIRST_MS = 5000
 /** How long a request may go without an answer although others get one: after that it counts as lost. */
 const RN_LONGEST_MS = 30_000
-/** How long a login may take to be renewed. */
+/** How long a login may take to be renewed. On a slow line it may take `RN_LONGEST_MS`. */
 const RN_AUTH_MS = 8000
 /** How long a request waits for a fresh login, until it goes with the one on the device. */
 const RN_LOGIN_WAIT = 6000

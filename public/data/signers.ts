@@ -45,7 +45,7 @@ export function rnKeepSigners(accountId: string, roster: Signer[]): void {
   device.write(rnSignersKey(accountId), JSON.stringify(rnSignerNames(roster)))
 }
 
-/** Reads a store's people. Without an answer, they are the names that the device has kept. */
+/** Reads a store's people. Without an answer, these are only its parts people, whose names the device has kept. */
 export async function rnLoadSigners(client: Client, accountId: string | null | undefined): Promise<Signer[]> {
   if (!accountId) return []
   try {

@@ -35,7 +35,7 @@ export interface Ranked {
   prior: number
   /** How many calls there were in the year. */
   visits: number
-  /** The code of the dealer's territory. */
+  /** The code of the dealer's territory or, in a row that stands for a territory, its own. */
   terr?: string | null
   /** Whether the year's documents were not read, so that some purchases and calls may be missing. */
   isUnread?: boolean

@@ -12,6 +12,7 @@ export type Direction = 'up' | 'down' | 'new' | 'lapsed'
 interface YearRow {
   /** The dealer's key. */
   dealer: string
+  /** The code of the territory that looks after the dealer now. */
   territory_code: string | null
   year: number
   /** Twelve amounts. All sums are made from these. */

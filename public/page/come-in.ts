@@ -129,7 +129,7 @@ export async function settleTerritory(
 interface Scope {
   /** All territories of the distributor. */
   TERRS: Territory[]
-  /** The territories that this login works. */
+  /** The territories whose stores this login can read, and its own. */
   MYTERRS: Territory[]
   /** Null while the page shows every territory. */
   TERR: Territory | null

@@ -59,6 +59,7 @@ export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }
   let frameRequest = requestAnimationFrame(step)
   const endOfDrag = new AbortController()
 
+  /** Runs at each frame of the drag: scrolls if the pointer is near an edge, and calls `onMove`. */
   function step(now: number): void {
     const ms = Math.min(50, now - lastFrame)
     lastFrame = now

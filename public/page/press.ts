@@ -3,7 +3,7 @@
 
 /** Acts that wait until the press is over, such as redrawing a table. `row` is the row of the box that has lost the focus by the press. */
 let waiting: { row: Element; act: () => void }[] = []
-/** Whether a press is under way: the button or the finger is still down. */
+/** Whether a press is under way: the button or the finger is still down. Presses on our number keypad don't count. */
 let isPressing = false
 
 /** Calls `act` at once; if a press is under way, once that is over. */

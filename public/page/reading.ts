@@ -11,8 +11,8 @@ export interface NewestRead<Given extends unknown[]> {
 }
 
 /**
- * Of two reads that overlap, only the later one draws, and the callers of both wait for that. When `draw` answers false, something could not be read:
- * it is read again when the signal is back, or some time after a refusal.
+ * Makes a function that reads and then draws. Of two reads that overlap, only the later one draws, and the callers of both wait for that. When `draw`
+ * answers false, something could not be read: it is read again when the signal is back, or some time after a refusal.
  */
 export function newest<Given extends unknown[], Read>(
   read: (...given: Given) => Promise<Read>,

@@ -3,6 +3,7 @@ import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, type Markup } from '../theme/index.ts'
 import { withDialogOff } from './controls.ts'
 
+/** A deletion, as the dialog asks about it. */
 export interface Removal {
   title: string
   body: Markup

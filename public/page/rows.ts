@@ -91,7 +91,7 @@ export function longList<T extends { id: string }>(
     const [from, to] = rowsNear(spare)
     if (from >= first && to <= last) return
     const [nextFirst, nextLast] = rowsNear(reach)
-    // The rows in the window itself.
+    // The numbers of the rows in the window itself: the first one, and the one after the last.
     const [top, bottom] = rowsNear(0)
     const restorePlace = holdPlace(first < bottom && last > top ? Math.max(first, top) : top)
     if (nextFirst < last && nextLast > first) {

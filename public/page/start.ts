@@ -20,6 +20,7 @@ import { guardUnsavedWork, hasUnsavedWork } from './leave.ts'
 import { wireOwnLogin } from './own-login.ts'
 import { titleByView } from './titles.ts'
 
+/** What `startPage` has to know of a page. */
 export interface PageStart {
   /** What the sign-in card calls the page; the home page's own card names none. */
   name?: string

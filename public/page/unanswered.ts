@@ -16,7 +16,7 @@ export const whyNot = (
     ? `${failed}: ${error!.message}`
     : 'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.'
 
-/** Each act has a name (`act`) under which the device keeps its id. */
+/** The acts that were sent and have had no answer. Each has a name (`act`), under which the device keeps its id. */
 export const unanswered = {
   /** The id that an act was sent with, as long as it has had no answer; else null. */
   id: (act: string): string | null => device.read(deviceKey(act)) ?? idsOfPage.get(deviceKey(act)) ?? null,

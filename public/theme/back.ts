@@ -6,7 +6,7 @@ import { backOnScreen } from './screens.ts'
 interface Layer {
   isOpen: () => boolean
   close: () => boolean | void
-  /** Whether the overlay has added an entry to the browser's history when it opened. */
+  /** Whether the overlay adds an entry to the browser's history when it opens. */
   hasEntry: boolean
 }
 

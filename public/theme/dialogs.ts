@@ -28,7 +28,7 @@ interface DialogContent {
   title: string
   body: Markup
   buttons: Markup
-  /** The value of the button that has the focus. */
+  /** The value of the button that has the focus at first. */
   first: string
   /** Escape does nothing. */
   isFirm?: boolean

@@ -54,6 +54,7 @@ export function rnScreenOpen(card: HTMLElement, keepHistory = false): void {
   if (!keepHistory) pushEntry({ rnScreen: card.id || '1' })
 }
 
+/** Adds the button “Done”, which closes a card that fills the screen. */
 function addDone(card: HTMLElement): void {
   const done = element(html`<button type="button" class="btn rnScreenBack">‹ Done</button>`)
   done.addEventListener('click', event => {

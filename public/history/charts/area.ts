@@ -4,7 +4,7 @@ import { MON, pct, pctCell, usd } from '../formats.ts'
 import { tipAttr } from '../target.ts'
 import { gridLines, lastYearColour, niceMax, px } from './scale.ts'
 
-/** In pixels, from the left and from the top: the margins, the line for 0, and the drawing's height. */
+/** In pixels: the margins at the left, at the right and at the top; how far down the line for 0 is; and the drawing's height. */
 const [left, right, top, base, height] = [58, 12, 12, 222, 250]
 const accent = 'var(--accent)'
 
@@ -50,6 +50,7 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
       </linearGradient>
       <polygon points="${x(0)},${base} ${points(cur.slice(0, fairN))} ${x(fairN - 1)},${base}" fill="url(#${gradientId})" />
       <polyline points="${points(cur.slice(0, fairN))}" fill="none" stroke="${accent}" stroke-width="2.5" stroke-linejoin="round" />`
+  /** The month at which the dashed line begins: the last one that can be compared, so that the two lines join. */
   const partialFrom = Math.max(0, fairN - 1)
   /** The months that can't be compared with the year before yet. */
   const partial =

@@ -9,7 +9,7 @@ import { rankColour, usdK } from './scale.ts'
 import { chartWidth } from './width.ts'
 import { guide } from './words.ts'
 
-/** The chosen figure by quarter. `isIncomplete`: some purchases are unknown, so a sum of 0 shows as a dash. */
+/** A year's amounts by quarter, as a ring chart. `isIncomplete`: some purchases are unknown, so a sum of 0 shows as a dash. */
 export function quartersRing(months: readonly number[], year: number, isIncomplete = false): Markup {
   const slices = [0, 1, 2, 3].map(i => ({
     label: `Q${i + 1}`,

@@ -17,7 +17,7 @@ interface FieldFacts {
   words: string
   /** The column with the store's own figure. */
   own: keyof Line
-  /** The figure that applies while the store has set none. */
+  /** The column with the figure that applies: the store's own or, if the store has set none, the one that is worked out. */
   inForce?: keyof Line
 }
 

@@ -1,8 +1,11 @@
-// Reads what stores paid their people, each payout with the week in which it counts.
+// Reads what stores paid their people, each payout with its week.
 import { forIds, rnFetchAll, type Client } from '../../data/index.ts'
 import { filedWithin, weekOf, type Weeks } from '../dates/filed.ts'
 
-/** Reads payouts, each with the week in which it counts. `ids`: the stores; null for all that the login may see. */
+/**
+ * Reads the payouts that were paid in these weeks, each with its week. Cash that was handed over late stays in that week here, although a later
+ * check-in sheet claims it. `ids`: the stores; null for all that the login may see.
+ */
 export async function readPayoutLines(client: Client, weeks: Weeks, ids: string[] | null) {
   const [from, to] = filedWithin(weeks)
   const ask = () =>

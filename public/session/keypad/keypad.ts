@@ -102,6 +102,7 @@ function makeRoom(): void {
   document.documentElement.classList.add('rnKeying')
 }
 
+/** Opens the keypad for this box. */
 function show(box: HTMLInputElement): void {
   pad ??= makePad()
   if (pad.parentElement !== layerOf(box)) layerOf(box).append(pad)

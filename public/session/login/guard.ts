@@ -43,7 +43,7 @@ const timedOut = 'Your session timed out. Sign in to carry on — nothing on scr
 const timedOutUnseen =
   'Your session timed out while this was in the background. Sign in to carry on — nothing on screen has been lost.'
 
-/** `alreadyIn`: whether the page has been drawn for somebody. */
+/** Watches who is signed in, and shows the sign-in card when nobody is any more. `alreadyIn`: whether the page has been drawn for somebody. */
 export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard {
   rnEyes()
   // Without signal the client also reports no session when the login has only expired. `getSession` then still answers the login that the device has

@@ -5,7 +5,7 @@ import { gridLines, legend, niceMax, px } from '../scale.ts'
 import { chartWidth } from '../width.ts'
 import type { Call } from './read.ts'
 
-/** In pixels, from the left and from the top: the margins, the line for 0, and the drawing's height. */
+/** In pixels: the margins at the left, at the right and at the top; how far down the line for 0 is; and the drawing's height. */
 const [left, right, top, base, height] = [58, 10, 12, 184, 230]
 /** `sheet`: a call on the old runsheets. `app`: one that is known from this system's own documents. */
 const colours = { sheet: '#3da5ff', app: '#22d3ee', incentive: '#f5a623' }

@@ -5,7 +5,7 @@ import { rnCompleted } from '../../../session/index.ts'
 import { onSheets } from '../../rows.ts'
 import type { Dealer } from '../../state.ts'
 
-/** A call on a dealer, and what the dealer bought on it. */
+/** A call on a dealer, and what the dealer bought on it. Each of this system's own documents counts as a call. */
 export interface Call {
   date: string
   /** What the dealer bought on the call. `total` includes the incentives that are billed with the goods and paid back to its people. */
