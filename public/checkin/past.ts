@@ -9,6 +9,7 @@ import { showWeek } from './week.ts'
 const maxShown = 12
 
 export function drawPast(): void {
+  // The sheets that are turned in: those of the territory or, on the page of all territories, of each of them.
   const sheets = (RN_SHEETS ?? []).filter(({ territory_id }) => !page.TERR || territory_id === page.TERR.id)
   const sheetsByWeek = [...grouped(sheets, ({ week_ending }) => week_ending)].sort(([a], [b]) => (a < b ? 1 : -1))
   $('past').hidden = !sheetsByWeek.length

@@ -93,6 +93,7 @@ async function readPeriod(): Promise<Found> {
   ])
   /** What was sold; for a single territory, without its throw-away accounts. */
   const sales = TERR ? reportedOf(answer.data) : answer.data
+  /** Why some OEM slips have no value; null when all have one. */
   const OEM_ERR = await loadSlipValues(sales.slips)
   const REP: RepWeek | null = per &&
     sheet &&

@@ -19,6 +19,7 @@ export interface PersonData {
   postal_code: string | null
 }
 
+/** Somebody whom the bank has paid, by the workbook of its payments. */
 export interface PaidPerson {
   /** The payout account; of somebody who was paid without one, the name. */
   key: string
@@ -72,6 +73,7 @@ type AccountOf = (line: Line) => string | null
 
 /** Finds the payout account on a line. An account that was typed as a number has lost its leading zeros, but another line may have it whole. */
 function accountFinder(tabs: Tab[]): AccountOf {
+  // The payout account as this line has it, perhaps without its leading zeros.
   const accountOn: AccountOf = ({ acct }) => {
     const payout = payoutOf(acct)
     return payout && 'account' in payout ? payout.account : null

@@ -24,6 +24,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : accounts.data
   const accountIds = ACCTS.map(({ id }) => id)
+  // `copiesForBank`: who has copied the list for the bank. `cash`: what reps claim back. `earlierPayments`: those to people who were added lately.
   const [lines, copiesForBank, cash, runs, earlierPayments] = await Promise.all([
     readPayouts(client, week, accountIds),
     readCopies(client, week, territory),

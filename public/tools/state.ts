@@ -53,7 +53,7 @@ export interface Found {
   VISITS: Call[] | null
   /** How many more calls there are to show. */
   LEFT: number
-  /** How many rows there are of each kind, and how many lines the calls have. A missing number is still being counted. */
+  /** How many rows there are of each kind, and how many lines the calls have. A missing number is still being counted; null: it could not be. */
   COUNTS: Partial<Record<Kind | 'lines', number | null>>
 }
 

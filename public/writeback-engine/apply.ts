@@ -74,7 +74,10 @@ function figuresOf({ row, cells }: PlannedRow, dates: Figure[] = []): Figures[] 
   ]
 }
 
-/** `sheetPath`: the file inside the workbook that holds the sheet with the calls. `adds` and `fills`: what is written. */
+/**
+ * Makes a new workbook with the planned calls and figures. `sheetPath`: the file inside the workbook that holds the sheet with the calls. `adds` and
+ * `fills`: what is written.
+ */
 export async function apply(
   source: Uint8Array<ArrayBuffer>,
   sheetPath: string,
@@ -110,6 +113,7 @@ export async function apply(
     ...fills.flatMap(fill => figuresOf(fill)),
   ]
   sheet = moveFormulas(sheet, new Set(rows.flatMap(({ figures }) => figures.map(([reference]) => reference))))
+  /** The cells that get no figure, and keep their formulas. */
   const keptFormulas: string[] = []
   const isNeeded = neededFormulas(sheet)
   for (const { row, what, figures, mayKeep } of rows) {

@@ -86,7 +86,7 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
 export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp: (row: number) => boolean): number[] {
   /**
    * `headers`: columns that have a part. `slots`: columns that still wait for one. `heads`: the row of the part numbers. `dates`: the columns of the
-   * calls' dates.
+   * calls' dates. `lastRow`: the row of the last call that has a date or a week.
    */
   const { headers, slots, heads, dates, lastRow } = grid
   const lastOnSheet = lastRowOf(sheet)

@@ -45,6 +45,7 @@ export interface Written {
   ok: boolean
 }
 
+/** Writes the calls and figures that a card, a store's workbook, still lacks. Answers the new workbook, and what the report says. */
 export async function writeCard(
   reader: Reader,
   bytes: Uint8Array<ArrayBuffer>,
@@ -95,6 +96,7 @@ export async function writeCard(
   /** The name of the file, inside the workbook, that holds the sheet with the calls. */
   const sheetPath = await runsheetPart(bytes)
   const sheetText = sheetPath && (await entryText(readZip(bytes), sheetPath))
+  /** Whether a cell has to keep its formula, and can't take a figure. */
   const isNeeded = neededFormulas(sheetText ?? '')
   const decision = decide(book, grid, own, isNeeded, filteredRows(sheetText ?? ''), isItsYear, rules)
   /** Calls that are held back, added to the card, or filled in there; and new columns for parts (`added`). */

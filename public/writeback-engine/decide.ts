@@ -55,7 +55,10 @@ export function yearsOf(
   return year => year === begun || (isLong && year > begun)
 }
 
-/** `isNeeded`: whether a cell has to keep its formula. `filtered`: the rows that a filter hides. */
+/**
+ * Works out what is to be written on a card, and what is left out. `isNeeded`: whether a cell has to keep its formula. `filtered`: the rows that a
+ * filter hides.
+ */
 export function decide(
   { Sheets }: WorkBook,
   grid: Grid,

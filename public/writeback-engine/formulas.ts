@@ -5,6 +5,7 @@ import { colLet, placeOf, type Place } from './places.ts'
 
 /** The pieces of a formula: texts, quoted sheet names and escaped signs, which are left as they are; and words, some of which name cells. */
 const pieces = /"[^"]*"|'[^']*'|&quot;.*?&quot;|&\w+;|[\p{L}\p{N}_.$\\?]+/gsu
+/** The last column and the last row that a sheet can have. */
 const lastColumn = 16_384
 const lastRow = 1_048_576
 

@@ -37,6 +37,7 @@ export interface Places {
 /** The places that a card has by its template. */
 export const usualPlaces: Places = { heads: usualHeadRow, dates: { week: 2, month: 4, day: 5, year: 6 } }
 
+/** What a card, a store's workbook, has on its sheet "Runsheet", and where. */
 export interface Grid extends Places {
   /** Whether nobody can tell where the card has its parts, or where a date would go. */
   isUnclear: boolean

@@ -62,6 +62,7 @@ function writeFigures(): void {
   if (page.TEXTS !== null) writeBadge('orgshop', page.TEXTS ? `${page.TEXTS} of 3 written` : 'nothing written yet')
 }
 
+/** The tiles on the distributor's Home, with their figures. */
 export const distributorGrid: Card = {
   wire() {
     whenChanged(['distributor'], drawDistributorTiles)

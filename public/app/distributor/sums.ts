@@ -62,7 +62,7 @@ const noFigures = () => ({
 /** The figures that are shown for one territory. */
 export type TerritoryFigures = ReturnType<typeof noFigures>
 
-/** The figures of each territory, by its id. Figures that belong to none of these territories are dropped. */
+/** The figures of each territory, by its id. Figures of other territories are dropped. `accountsBy`: the stores, by the id of their territory. */
 export function rollUp(
   answer: Rollup,
   territories: { id: string }[],

@@ -89,6 +89,7 @@ const countTexts = newest(
   },
 )
 
+/** Notes how many of the texts the distributor has written, for the tile on its Home. */
 function noteTextCount(written: { slot: string }[]): Promise<void> {
   page.TEXTS = new Set(written.map(({ slot }) => slot)).size
   return changed('texts')

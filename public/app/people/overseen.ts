@@ -10,7 +10,7 @@ export interface OverseenGroup {
   /** Whether the signed-in person may take stores out of the group. */
   managed: boolean
   stores: { id: string; name: string }[]
-  /** The logins that see the group's stores, each with the store that it was made on. */
+  /** The logins that see the group's stores, each with the id of the store that it was made on (`home`). */
   logins: { name: string; home: string | null }[]
 }
 

@@ -32,6 +32,7 @@ const letterheadColumns = [
   'logo_data',
 ] as const
 
+/** Reads what the four forms of `paper` show: settings of the distributor, and the names of its price lists. */
 function readPaper() {
   const distributor = page.ME!.distributor_id!
   return Promise.all([

@@ -95,6 +95,7 @@ export function rulesShown(
 ): Record<string, string | boolean> {
   const stored = Object.fromEntries(Object.entries(row ?? {}).filter(([, value]) => value !== null))
   const withDefaults = { ...DEFAULTS, ...stored }
+  // `rules`: the settings that the form shows as they are stored, or as percents. The others are put into its boxes one by one.
   const { short_van_allowance, promo_budget_pct, quota_q_weights, fiscal_year_start, ...rules } = withDefaults
   const [, month, day] = /^(\d\d)-(\d\d)$/.exec(fiscal_year_start) ?? ['', '11', '01']
   const shownValue = (value: string | boolean | number) => (typeof value === 'number' ? percentOf(value) : value)

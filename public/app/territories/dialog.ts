@@ -169,12 +169,12 @@ async function deleteTerritory(): Promise<void> {
   const unassignedWords = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
   const storeNames = (page.ACCT_BY.get(territory.id) ?? []).map(({ name }) => name).join(', ')
   // The sentence about the stores that go with the territory: only throw-away accounts.
-  const stores = storeNames
+  const storesWords = storeNames
     ? `Deleted with it: ${storeNames}. It has no other accounts.`
     : 'It has no accounts, so nothing is orphaned.'
   const outcome = await ask({
     title: `Delete territory ${territory.name}?`,
-    text: html`<p>${stores}${unassignedWords} This cannot be undone.</p>`,
+    text: html`<p>${storesWords}${unassignedWords} This cannot be undone.</p>`,
     doing: 'Deleting…',
     async run() {
       const row = { key: { id: territory.id }, now: null, known: { name: territory.name } }

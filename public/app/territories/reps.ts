@@ -106,7 +106,7 @@ const movedAway: { id: string; name: string; from: string }[] = []
 interface StillOwed {
   /** Their expenses, by week. */
   weeks: { week_ending: string; amount: number }[]
-  /** What they have paid out in cash for tokens. */
+  /** The cash that was paid out for tokens, and that no turned-in sheet claims. */
   cash: number
   /** The ids of those who can't open the territory's check-in sheets any more. */
   shut: string[]

@@ -63,8 +63,8 @@ export function planChanges({ accounts, settings, calls }: Plan, today: string):
     const coveredDays = new Set(storeCalls.map(({ rule_date }) => rule_date))
     // The database takes one row for a store and a day, and ignores a second one.
     const taken = new Set(storeCalls.map(({ planned_on }) => planned_on))
-    // A series may have been started later than `horizon`, up to which calls are added. Its calls there have to count as wanted, or they would be
-    // deleted.
+    // The last day up to which the days of the series are worked out. A series may have been started later than `horizon`, up to which calls are
+    // added. Its calls there have to count as wanted, or they would be deleted.
     const last = [...coveredDays].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
     /** The days on which the series wants a call. */
     const wanted = expectedDates(series, today, last)

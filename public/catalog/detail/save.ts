@@ -116,7 +116,7 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
     known && 'qty' in changesOf(now, known)
       ? { ...known, ...asSeen({ component_part_no: known.component_part_no }) }
       : known
-  // All rows of the kit that may be on file: a save that got no answer may have added some that this page has never read.
+  // The ids of all rows of the kit that may be on file: a save that got no answer may have added some that this page has never read.
   const maybeOnFile = new Set([...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(({ id }) => id))
   const removedIds = [...maybeOnFile].filter(id => !kit.some(row => row.id === id))
   const rows = [

@@ -64,6 +64,7 @@ function warn(): void {
   const shortNumber = box('part_short').value.trim()
   const lines: Markup[] = []
   const sameNumbered = part && takenBy(otherProducts, part)
+  // The products with the typed part number, leading zeros aside.
   const twins = part ? twinsOf(otherProducts, part) : []
   if (sameNumbered) lines.push(html`<b>${sameNumbered.part_no}</b> already exists — that exact number is taken.`)
   else if (twins.length) {

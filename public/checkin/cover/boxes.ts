@@ -86,6 +86,7 @@ export function typedBoxes(): TypedCover {
   const typed = changedNames('cover', boxNames)
   // The box "Rings" is saved only if somebody has typed in it. Emptied by hand, it is saved as 0, and claims nothing.
   const rings = typed.includes('f_exp_rings') && { exp_rings: numberIn(values.f_exp_rings!) ?? 0 }
+  // The columns that the boxes `wanted` fill, with the figures in these boxes; `from`: other texts in place of what they hold now.
   const columnsOfBoxes = (wanted: string[], from = values): Written => ({
     ...Object.fromEntries(
       figureBoxes.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(from[box]!)]),

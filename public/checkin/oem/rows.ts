@@ -48,7 +48,7 @@ export function oemRows(
   accts: ReadonlyMap<string, string>,
 ): Slips {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
-  const isPriced = !unread.includes('oemPrice')
+  const arePricesRead = !unread.includes('oemPrice')
   const callsById = new Map(visits.map(call => [call.id, call]))
   const rows = done
     .filter(({ kind }) => kind === 'oem')
@@ -67,7 +67,7 @@ export function oemRows(
         qty,
         inc: totOf(slipLines, 'incentive_amount'),
         val: net,
-        blind: isPriced && !isHidden ? unpricedParts : [],
+        blind: arePricesRead && !isHidden ? unpricedParts : [],
         isHidden,
       }
     })

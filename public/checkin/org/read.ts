@@ -71,7 +71,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const PER = rnPeriodFor(week)
   // The week endings whose sheets decide what the period covers.
   const near = weeksAround(PER)
-  const [internalAnswer, sheetsAnswer, slipCounts, allTerritories] = await Promise.all([
+  const [internalAnswer, sheetsAnswer, slipCounts, periodOfAll] = await Promise.all([
     rnInternalRead(client),
     rnFetchAll(() =>
       client
@@ -87,7 +87,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     await rnLoadPeriods(client, distributor_id)
     return readOrg(week)
   }
-  const { accounts, unread } = allTerritories
+  const { accounts, unread } = periodOfAll
   if (!unread.includes('accounts')) lastAccounts = accounts
   const names: Names = {
     ACCTS: new Map(lastAccounts?.map(({ id, name }) => [id, name])),
@@ -95,7 +95,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
       internalAnswer.error
         ? [...page.INTERNAL]
         : internalAnswer.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!]),
-      allTerritories,
+      periodOfAll,
     ),
   }
   const answers: [Unread, ReadResult][] = [
@@ -104,11 +104,11 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     ['oemEver', slipCounts],
   ]
   const ofWeek = sheetsAnswer.data.filter(({ week_ending }) => week_ending === week)
-  const entries = lastAccounts && entriesOf(allTerritories, lastAccounts, ofWeek, slipCounts.data, names)
+  const entries = lastAccounts && entriesOf(periodOfAll, lastAccounts, ofWeek, slipCounts.data, names)
   return {
     PER,
     ORGALL: joinSlices(
-      allTerritories,
+      periodOfAll,
       (entries ?? []).map(({ d }) => d),
     ),
     ...names,

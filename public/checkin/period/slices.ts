@@ -41,7 +41,7 @@ export const joinSlices = <Some extends Slice>(d: Some, slices: Slice[]): Some =
   ),
 })
 
-/** A store that has left a territory. `until`: the last week that the territory had turned in when the store left. */
+/** A store that has left the territory `territory_id`. `until`: the last week that this territory had turned in when the store left. */
 export interface LeftStore {
   account_id: string
   territory_id: string

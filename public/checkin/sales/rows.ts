@@ -22,7 +22,7 @@ export interface SalesRow extends Placed {
   net: number
   inc: number
   amt: number
-  /** How the documents were paid or, if they were not, the store's terms. */
+  /** How the documents were paid. If they were not: the terms of a store that pays later, or else “unpaid”. Empty if that is unknown. */
   pay: string
 }
 

@@ -41,8 +41,8 @@ const lastImported = ({ stored }: Known, kind: Kind): string =>
   }, '')
 
 /**
- * The figure that counts for a week. Up to the last week that the workbook has an entry for, the workbook decides, also where it is blank: the sales
- * of a blank week are in the next entry, and our own documents would count them a second time.
+ * The figure that counts for a week: the stored one, whether typed or from the workbook, or else what our own documents come to. But documents don't
+ * count up to the last week that the workbook has an entry for: the sales of a blank week are in the next entry, and would count a second time.
  */
 export function figure(week: string, kind: Kind, known: Known): Figure {
   const row = known.stored.get(week)

@@ -60,7 +60,10 @@ export const readStored = (weeks: string[], territory?: string) =>
     return territory ? stored.eq('territory_id', territory) : stored
   })
 
-/** Reads what this system's own documents come to in these weeks. `error`: why some of the sales may be missing. */
+/**
+ * Reads what this system's own documents come to in these weeks. `app`: the sums, by territory and week. `error`: why some of the sales may be
+ * missing.
+ */
 export async function readApp(weeks: string[], territory?: string): Promise<{ app: AppFigures; error: string | null }> {
   const salesAnswer = await readSales(client, ...filedWithin({ list: weeks }), territory ?? null)
   /** Why some OEM slips have no value yet; null when all have one. */

@@ -207,7 +207,7 @@ export function membershipRows(
   const corporatePrices = new Map(
     [...parsed.oem].flatMap(([part, prices]) => [upper(part), productIds.get(part)].map(key => [key, prices] as const)),
   )
-  /** How many prices change, how many parts are new on a list, and how many prices stay as they are. */
+  /** How many prices are written again, how many parts are new on a list, and how many prices stay as they are. */
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const rows: Insert<'rn_price_list_items'>[] = []
   for (const [listName, members] of parsed.lists) {

@@ -14,6 +14,7 @@ import { showImpossible, showProblem } from './preview.ts'
 let lastRequest = 0
 let fileBeingRead: File | null = null
 
+/** Notes which file is being read from now on; null for none. Answers the number of this request, and drops a reading that is under way. */
 function noteRequest(file: File | null): number {
   fileBeingRead = file
   $('reading').textContent = file ? `Reading ${file.name}…` : ''

@@ -23,7 +23,7 @@ function sums(parsed: Parsed): Sum[] {
   /** The parts of all lists. A part that is on several lists counts on each. */
   const members = [...lists.values()].flatMap(list => [...list.values()])
   const kits = [...products.values()].filter(product => product.is_kit)
-  /** How many of these have a price. */
+  /** How many parts of the lists have a price. */
   const priced = members.filter(({ price }) => typeof price === 'number').length
   /** The price lists, by the heading of the column that their prices are read from. */
   const columns = grouped([...notes.prices], ([, { read }]) => read)

@@ -29,14 +29,17 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
   /** The parts that would lose their price (`ended`) or an incentive (`unpaid`), and why the prices on file could not be read (`pricesUnread`). */
   const { ended, unpaid, unread: pricesUnread } = plan ?? { ended: [], unpaid: [] }
   /**
-   * What was noted while the workbook was read. `renamed`: sentences about tables with unknown headings. `priceRule`: which column the prices of a
-   * matrix come from. `folded`: part numbers as written, and what they were read as. `newParts`: parts that the catalogue lacks. `dupes`, `notKits`:
-   * how many part numbers were repeated, and how many products have contents that name no part.
+   * What was noted while the workbook was read. `unread`: cells that nobody can read. `prices`: which column the prices of each list come from.
+   * `renamed`: sentences about tables with unknown headings. `skipped`, `history`: tabs that were not read. `matrix`: tabs that are priced for one
+   * group of dealers. `priceRule`: which column the prices of such a tab come from. `folded`: part numbers as written, and what they were read as.
+   * `newParts`: parts that the catalogue lacks. `dupes`, `notKits`: how many part numbers were repeated, and how many products have contents that
+   * name no part.
    */
   const { unread, prices, renamed, skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } =
     notes
   /** The part numbers that a spreadsheet has turned into dates, each with its tab. */
   const lost = dates.map(({ tab, date }) => `${writtenIn(date)} (${tab})`)
+  /** The short numbers that mean more than one product. */
   const ambiguous = ambiguousShorts(products)
   const ambiguousWords = ambiguous
     .slice(0, 6)

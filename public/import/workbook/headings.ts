@@ -89,6 +89,7 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
   return isHead ? first.map((before, i) => texts[i] || (isMoved(before) ? '' : before)) : null
 }
 
+/** What the columns of a tab hold. */
 export interface Columns {
   /** The place of each column, by what it holds. Places are counted from 0. */
   at: Map<Key, number>

@@ -41,6 +41,7 @@ export interface Product {
   is_kit: boolean
   size: CellValue<string>
   size_oz: CellValue<number>
+  /** How many gallons one piece treats. */
   treat_gallons: CellValue<number>
   /** How many pieces are in a case; null if that is not known. */
   case_qty: number | null
@@ -224,6 +225,7 @@ function readOem(
   partOf: (written: string) => string,
 ): number {
   const { name, headings, rows } = tab
+  /** Whether each column is headed "Dealer cost from …". */
   const dealerCost = headings.map(heading => /^dealer cost from/i.test(heading))
   /** The first column headed "Dealer cost from …"; -1 if there is none. */
   const first = dealerCost.indexOf(true)
@@ -262,6 +264,7 @@ function readList(
   /** What the columns of the tab's first table hold. */
   const first = columnsOf(tab.headings, from)
   let [headings, columns] = [tab.headings, first]
+  /** Notes that the workbook has the columns of the present table. */
   const noteColumns = () => columns.at.forEach((_, key) => seenCols.add(columnKind(key)))
   noteColumns()
   const isMatrix = tab.kind === 'matrix'

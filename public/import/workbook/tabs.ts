@@ -37,6 +37,7 @@ export interface Tab {
   height: number
 }
 
+/** The name of the tab with the parts that the manufacturer bills, and their prices. */
 export const OEM_TAB = 'OEM Master'
 
 /**
@@ -108,6 +109,7 @@ export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: stri
     .map(({ name: raw, rows }) => {
       /** The tab's name without blanks around it. */
       const own = raw.trim()
+      /** The name of the price list on file that the tab is for; the tab's own if there is none. */
       const name = listOf(own, listsOnFile) ?? own
       /** `from`: where the rows below the headings begin, counted from 0. */
       const { headings, from } = headingsOf(rows)
@@ -118,7 +120,7 @@ export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: stri
       /** The rows below the headings. */
       const below = rows.slice(first)
       const partColumn = headings.findIndex(isPart)
-      // Columns further right are no list unless they have the same headings.
+      // The rows of each list on the tab: several may be side by side. Columns further right are no list unless they have the same headings.
       const lists = Array.from({ length: Math.ceil(headings.length / listWidth) }, (_, i) => i * listWidth)
         .filter(at => headings[at + partColumn] === headings[partColumn])
         .map(at => below.map(row => row.slice(at, at + listWidth)))

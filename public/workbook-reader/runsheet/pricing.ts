@@ -14,7 +14,7 @@ interface PricingRow {
   advisor_incentive: number | null
   tech_incentive: number | null
   alt_incentive: number | null
-  /** In dollars. */
+  /** What a customer pays for other parts that one service takes, in dollars. */
   additional_parts: number | null
   /** How long the work takes, in hours. */
   labor_time: number | null

@@ -26,6 +26,7 @@ export interface Review {
   offDays: string[]
 }
 
+/** Compares a workbook with the stored years (`plans`) and weeks (`stored`). Writes nothing. */
 export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review {
   /** The date of the first week in the workbook. */
   const first = book.weeks[0]!.date
