@@ -71,6 +71,7 @@ export interface OrderLine {
 export interface OrderInputs {
   /** Each territory with three lists of what it needs: until the end of the first, the second and the third week. */
   territories: { name: string; windows: Demand[][] }[]
+  /** Special orders that wait for approval, that are still to be bought, or whose goods are set aside in the warehouse. */
   specials: SpecialOrder[]
   /** What the warehouse holds of each part, by the part's key (`rnKeyOf`). */
   warehouseStock: Map<string, number>

@@ -9,6 +9,7 @@ const [width, height] = [7.6 * 96, 9.85 * 96]
 /** How many of the last lines stay on one sheet with the totals and the signature. */
 const together = 3
 
+/** The tables with a document's lines: one for each sheet that they take. */
 const tablesOf = (sheet: Element) => [...sheet.querySelectorAll<HTMLTableElement>('.lines')]
 
 /** Moves this row and all below it into a table of their own, under the same head. */
@@ -46,15 +47,15 @@ export function breakSheets(paper: HTMLElement, room = height): void {
   offscreen.style.cssText = `position: absolute; top: 0; left: -9999px; width: ${width}px`
   offscreen.append(paper)
   document.body.append(offscreen)
-  for (const sheet of paper.children) {
-    const [table] = tablesOf(sheet)
+  for (const doc of paper.children) {
+    const [table] = tablesOf(doc)
     if (!table) continue
-    const { dataset } = sheet.querySelector<HTMLElement>('.docfields')!
+    const { dataset } = doc.querySelector<HTMLElement>('.docfields')!
     /** Where the present sheet begins on the page, in pixels. */
-    let { top } = sheet.getBoundingClientRect()
+    let { top } = doc.getBoundingClientRect()
     const isOver = (part: Element) => part.getBoundingClientRect().bottom - top > room
     delete dataset.sheets
-    if (!isOver(sheet)) continue
+    if (!isOver(doc)) continue
     // Set before anything is measured, because the line "Sheet: 1 of 2" takes room as well.
     dataset.sheets = '1 of 2'
     fixColumns(table)
@@ -77,11 +78,11 @@ export function breakSheets(paper: HTMLElement, room = height): void {
       }
     }
     const rows = [...table.tBodies[0]!.rows]
-    const wording = wordingOf(sheet)
-    breakBefore(rows, rows.at(-together) ?? rows[0]!, wording?.previousElementSibling ?? sheet, startNewTable)
+    const wording = wordingOf(doc)
+    breakBefore(rows, rows.at(-together) ?? rows[0]!, wording?.previousElementSibling ?? doc, startNewTable)
     if (wording) {
       const pieces = piecesOf(wording)
-      breakBefore(pieces, lastOf(wording, pieces), sheet, piece => startNewSheet(piece, piece === pieces[0]))
+      breakBefore(pieces, lastOf(wording, pieces), doc, piece => startNewSheet(piece, piece === pieces[0]))
     }
     dataset.sheets = `1 of ${count}`
   }

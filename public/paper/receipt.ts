@@ -15,6 +15,7 @@ export interface Receipt {
   /** What the payment is applied to. */
   notes?: Text
   received_on: string
+  /** The name of the rep who took the money. */
   received_by_name?: Text
   customer_no?: Text
   bill_to_name?: Text

@@ -137,7 +137,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (!mayComeIn) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
   // The page also waits briefly for its other cards: some are drawn above the list, and would push it down later.
-  const others = waitBriefly(Promise.all(otherReads.map(read => read())))
+  const otherCards = waitBriefly(Promise.all(otherReads.map(read => read())))
   if (!page.LOC) {
     draw(
       $('handSub'),
@@ -147,6 +147,6 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     $<HTMLButtonElement>('countBtn').disabled = true
     return show('hand')
   }
-  await Promise.all([readHand(), others])
+  await Promise.all([readHand(), otherCards])
   show('hand')
 }

@@ -23,8 +23,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const startsNew = rnParam('new') === '1'
   if (territoryId && storeId && !startsNew) void beginSheet(storeId)
   if (territoryId) beginList(territoryId, !!storeId)
-  // On which day the distributor's weeks end.
-  const week = rnLoadWeekEnd(client, distributor_id)
+  // Reads on which day the distributor's weeks end.
+  const weekEndRead = rnLoadWeekEnd(client, distributor_id)
   // If the address names a store, its sheet opens first, and the device's copy of the settings for calls (`rules.ts`) is good enough: they hardly
   // ever change, and the rep is waiting. `renewRules` reads them from the server below.
   const rules = territoryId ? loadRules(territoryId, { fromDevice: !!storeId }) : null
@@ -39,7 +39,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { id } = page.TERR
   void rules?.then(loadStock)
   void whenIdle().then(() => (storeId ? renewRules(id) : loadVanRules(id)))
-  await Promise.all([loadStores(!storeId), loadHeld(), rules, week])
+  await Promise.all([loadStores(!storeId), loadHeld(), rules, weekEndRead])
   // Takes `new` off the address: at the next reload it would begin another call, and what was typed on this one would be thrown away.
   if (startsNew) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a: storeId }))
   if (accountWith(storeId)) {

@@ -18,7 +18,7 @@ interface History {
   past: PastVisit[]
   /** How many past calls the store has, with those that weren't read. */
   total: number
-  /** What each past call counted and ordered, by the part's key (`keyOf`); in the order of `past`. */
+  /** What each past call counted, and what the store got of its order (`ordered`), by the part's key (`keyOf`); in the order of `past`. */
   byPart: typeof page.HISTORY
   /** False when there was no signal and no copy on the device. */
   isAnswered: boolean
@@ -90,7 +90,7 @@ export async function readHistory(account: string, except: string | null): Promi
     const place = placeById.get(visit_id)
     if (place === undefined) continue
     const key = keyOf(part_no)
-    // What each past call counted and ordered of the part; null for a call without it.
+    // What each past call counted of the part, and what the store got of the order; null for a call without the part.
     const slots = byPart.get(key) ?? past.map(() => null)
     const slot = (slots[place] ??= { counted: null, ordered: null })
     // A call may list one part under two spellings: both lines are added up.

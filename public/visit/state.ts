@@ -230,7 +230,7 @@ export const page = {
   HISTORY_TOTAL: 0,
   /** The past calls that were read, newest first. */
   PAST: [] as PastVisit[],
-  /** What each past call counted and ordered, by the part's key (`keyOf`); in the order of `PAST`. */
+  /** What each past call counted, and what the store got of its order (`ordered`), by the part's key (`keyOf`); in the order of `PAST`. */
   HISTORY: new Map<string, ({ counted: number | null; ordered: number | null } | null)[]>(),
 
   /** How many weeks should lie between two calls at the open store; null if nobody has set that. */

@@ -14,7 +14,7 @@ export function defaultOrder(par: Figure, counted: Figure): number | null {
   return fill === null ? null : Math.max(0, rounded(fill))
 }
 
-/** A past call, with what it counted and ordered of one part. */
+/** A past call, with what it counted of one part, and what the store got of its order (`ordered`). */
 export interface PastCount {
   date: string
   counted: number | null
@@ -25,7 +25,7 @@ export interface PastCount {
 export interface Demand {
   /** Units that the store sells from one call to the next, if it is called on as often as it should be. */
   perCycle: number
-  /** Units that the store has sold from one count to the next, however long that was. */
+  /** Units that the store has sold on average from one count to the next, however long that was. */
   perCall: number
 }
 

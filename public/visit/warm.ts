@@ -105,7 +105,10 @@ async function prepare(id: string, mayGoOn: () => boolean): Promise<boolean> {
 /** The open calls of which the device has a copy, each with the time of the save that it was made from. */
 const COPIED = new Map<string, string | null>()
 
-/** Copies all open calls to the device as they are now, so that the rep can go on with them without signal, even if they were counted elsewhere. */
+/**
+ * Copies all open calls to the device as they are now, so that the rep can go on with them without signal, even if they were counted elsewhere.
+ * Answers false if it has stopped before the last one.
+ */
 async function prepareOpen(mayGoOn: () => boolean): Promise<boolean> {
   const open = page.ACCTS.flatMap(({ id }) => page.VISITS_BY.get(id) ?? []).filter(({ status }) => status === 'open')
   for (const { id, account_id, updated_at } of open) {

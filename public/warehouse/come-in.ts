@@ -19,7 +19,7 @@ const loadRights = newest(
   () => Promise.all(rightsToAsk.map(cap => client.rpc('rn_can', { cap }, { get: true }))),
   async answers => {
     const isAdmin = rnIsAdmin(page.ME?.role)
-    // `order`: whether this login may order stock from the supplier.
+    // Whether this login may pull loads, verify them, deliver, pull deliveries (`pullOrders`), and order stock from the supplier (`order`).
     const [pull, verify, deliver, pullOrders, order] = answers.map(({ data }) => data === true)
     page.CAN = { pull: !!pull, verify: !!verify, deliver: !!deliver || isAdmin, pullOrders: !!pullOrders || isAdmin }
     $('pullCard').hidden = !(pull || verify || isAdmin)

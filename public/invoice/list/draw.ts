@@ -9,13 +9,13 @@ import { foldedRows } from './groups.ts'
 function docRow(doc: ListRow): Markup {
   const isSlip = doc.kind === 'oem'
   const unpriced = isSlip ? 0 : (doc.unpriced_lines ?? 0)
-  const number = doc.document_no
+  const numberLabel = doc.document_no
     ? html`<span class="muted">${doc.document_no}</span>`
     : html`<span class="pill gold" title="Sage MAS has not been given a number for this yet">no number</span>`
   return html`<tr class="doc click" data-doc="${doc.id}">
     <td class="when">${usDate(doc.doc_date)}</td>
     <td><b>${doc.account_name}</b><small>${usDate(doc.doc_date)}</small></td>
-    <td><a href="invoice.html?t=${page.TERR?.id}&i=${doc.id}">${rnKindLabel(doc.kind)} ${number}</a></td>
+    <td><a href="invoice.html?t=${page.TERR?.id}&i=${doc.id}">${rnKindLabel(doc.kind)} ${numberLabel}</a></td>
     <td class="lines n">${doc.line_count}${
       unpriced > 0 &&
       html` <span class="pill gold" title="${counted(unpriced, 'line')} had no price">${unpriced} unpriced</span>`

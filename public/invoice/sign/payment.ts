@@ -33,7 +33,7 @@ let DUES: Due[] = []
 let total = 0
 /** Earlier payments for these invoices, without those that can be corrected here. */
 let BEFORE: TakenPayment[] = []
-/** The invoices that earlier payments more than cover, each with the credit that remains. */
+/** The invoices for which money from void documents is more than enough, each with the credit that remains. */
 let OVER: Terms['over'] = []
 /** Says on which check-in sheet a correction of a recorded payment shows. */
 let correctionNote = ''

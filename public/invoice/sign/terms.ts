@@ -31,7 +31,7 @@ export interface Terms {
   dues: Due[]
   /** Earlier payments for these invoices that can't be corrected here. Money from void documents that pays for them now is among them. */
   before: TakenPayment[]
-  /** Invoices that earlier payments more than cover, each with the credit that remains. */
+  /** Invoices for which money from void documents is more than enough, each with the credit that remains. */
   over: [invoice: string, credit: number][]
 }
 
@@ -49,7 +49,7 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   const areOthersBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
   /** Earlier payments that can't be corrected here. Money from void documents is added below. */
   const before = invoices.flatMap(({ booked }): TakenPayment[] => booked)
-  /** Invoices that earlier payments more than cover, each with the credit that remains. */
+  /** Invoices for which money from void documents is more than enough, each with the credit that remains. */
   const over: Terms['over'] = []
   /** Money that was taken on void documents, and hasn't paid for another invoice yet. */
   let left: TakenPayment[] = waiting

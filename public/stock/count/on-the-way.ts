@@ -15,13 +15,16 @@ function goodsInWords(goods: Goods): string {
   return more > 0 ? `${words} and ${more} more` : words
 }
 
-/** A sentence for goods that have left, and one for goods that may be there already; or why they can't be read. With `rows`, only for their parts. */
+/**
+ * A sentence for goods that were pulled or sent from here, and one for goods that may have come already; or why they can't be read. With `rows`, only
+ * for their parts.
+ */
 export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: string }> {
   const answer = await client.rpc('rn_on_the_way', { p_location: page.LOC!.id }, { get: true })
   if (!isLive(answer)) return { why: answer.error ? whyFailed(answer) : 'no signal' }
   // The keys of the parts to speak of; undefined for all.
   const parts = rows && new Set(rows.map(({ part_no }) => keyOf(part_no)))
-  // `gone`: goods that have left the place. `coming`: goods that are sent to it.
+  // `gone`: goods that were pulled or sent from this place, and may still lie there. `coming`: goods on their way to it, which may be there already.
   const { gone, coming } = answer.data as unknown as Record<'gone' | 'coming', Goods>
   const [goneWords, comingWords] = [gone, coming].map(goods =>
     goodsInWords(goods.filter(({ part_no }) => !parts || parts.has(keyOf(part_no)))),

@@ -6,7 +6,7 @@ import { billOf } from '../parts.ts'
 import { page, type CountMode } from '../state.ts'
 import { say } from './sheet.ts'
 
-/** What the button does, by the use of the sheet. */
+/** What the button Post does, by the use of the sheet. */
 const postActs = new Map<CountMode, () => Promise<void>>()
 export const setPostAct = (mode: CountMode, act: () => Promise<void>): void => void postActs.set(mode, act)
 

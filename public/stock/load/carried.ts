@@ -26,7 +26,7 @@ const shortDate = (date: string) => rnMidday(date).toLocaleDateString('en-US', {
 export async function carriedDemand(): Promise<CarriedOrders> {
   // The rep brings the orders of few calls in person, so such calls are read for all territories. Then only those at this territory's stores are
   // kept.
-  const [stores, all] = await Promise.all([
+  const [stores, allCalls] = await Promise.all([
     readStores(),
     rnFetchAll(() =>
       client.from('rn_visits').select('id, account_id, visit_date').eq('status', 'open').eq('carried_by_rep', true),
@@ -34,7 +34,9 @@ export async function carriedDemand(): Promise<CarriedOrders> {
   ])
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
   // The calls whose orders the rep brings, by id.
-  const visits = new Map(all.data.filter(({ account_id }) => names.has(account_id)).map(visit => [visit.id, visit]))
+  const visits = new Map(
+    allCalls.data.filter(({ account_id }) => names.has(account_id)).map(visit => [visit.id, visit]),
+  )
   const lines = await forIds([...visits.keys()], some =>
     rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, part_no, ordered').in('visit_id', some)),
   )
@@ -47,5 +49,5 @@ export async function carriedDemand(): Promise<CarriedOrders> {
     const before = parts.get(keyOf(part_no))
     parts.set(keyOf(part_no), before ? `${before} · ${why}` : why)
   }
-  return { calls: visits.size, parts, unread: (stores.error ?? all.error ?? lines.error)?.message ?? null }
+  return { calls: visits.size, parts, unread: (stores.error ?? allCalls.error ?? lines.error)?.message ?? null }
 }

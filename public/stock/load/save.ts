@@ -16,8 +16,8 @@ import { figure, isReceiving, type Load, type LoadLine, type Stored } from './ti
 const lines = () => client.from('rn_stock_doc_lines')
 
 /**
- * Whether a line of the load ticket is saved: only with a requested or a received quantity. While the rep still requests parts, a received quantity counts
- * only if the warehouse has entered it.
+ * Whether a line of the load ticket is saved: only with a requested or a received quantity. While the rep still requests parts, a received quantity
+ * counts only if the warehouse has entered it.
  */
 const hasQuantity = ({ request, received, stored }: LoadLine) =>
   figure(request) > 0 || (isReceiving() ? figure(received) : (stored?.received ?? 0)) > 0
@@ -49,8 +49,8 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
 }
 
 /**
- * Why the ticket can't be saved any more, or null. This needs a request of its own: if no line has changed, the save writes nothing, and nothing
- * would fail.
+ * Why the ticket can't be saved now, or null. If it was discarded, the next save makes a new one. This needs a request of its own: if no line has
+ * changed, the save writes nothing, and nothing would fail.
  */
 async function whyTicketClosed(load: Load): Promise<string | null> {
   // `isBeingReceived`: whether the ticket is just being received.

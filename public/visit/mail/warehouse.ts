@@ -50,10 +50,10 @@ function headOf(kind: string, st: Settings | null) {
 /** Writes the e-mail about the saved order, and opens it in a dialog. */
 async function composeMail(): Promise<void> {
   const [account, visit] = [page.ACCOUNT!, page.VISIT!]
-  const read = await client.from('rn_visit_lines').select('*').eq('visit_id', visit.id!).order('sort')
-  if (read.error || !isLive(read))
-    return tell('sumMsg', `Saved, but the order could not be read back: ${read.error?.message ?? 'no signal'}`)
-  const wanted = read.data.filter(({ ordered }) => Number(ordered) > 0)
+  const linesAnswer = await client.from('rn_visit_lines').select('*').eq('visit_id', visit.id!).order('sort')
+  if (linesAnswer.error || !isLive(linesAnswer))
+    return tell('sumMsg', `Saved, but the order could not be read back: ${linesAnswer.error?.message ?? 'no signal'}`)
+  const wanted = linesAnswer.data.filter(({ ordered }) => Number(ordered) > 0)
   if (!wanted.length)
     return tell('sumMsg', 'Saved. Nothing is ordered on this call, so there is nothing to send the warehouse.', 'ok')
   const [inputs, letterhead] = await Promise.all([paperInputs(account, wanted), distReads()])

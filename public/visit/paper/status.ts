@@ -89,7 +89,7 @@ export const staysWithRep = (doc: Paper): boolean =>
   !doc.ordered_at &&
   isChangedBySaves(doc) &&
   (changeableDocs().some(other => other.ordered_at && isSameKind(other, doc)) ||
-    !owedOf(page.LINES, [doc], true).some(({ line, isAwaited }) => !isAwaited && canBill(doc, line)))
+    !owedOf(page.LINES, [doc], true).some(({ line, isToRequest }) => !isToRequest && canBill(doc, line)))
 
 /** The documents that a press updates: on Submit for delivery (`forDelivery`), or on Invoice. */
 const paperToUpdate = (forDelivery: boolean): Paper[] =>
@@ -101,7 +101,7 @@ export interface Owed {
   /** Negative for goods that come back. */
   qty: number
   /** To be requested as a special order, not billed. */
-  isAwaited: boolean
+  isToRequest: boolean
 }
 
 /**
@@ -143,8 +143,8 @@ export function owedOf(
   return all.flatMap((line, i) => {
     const { bill, ask } = left[i]!
     return [
-      { line, qty: bill, isAwaited: false },
-      { line, qty: ask, isAwaited: true },
+      { line, qty: bill, isToRequest: false },
+      { line, qty: ask, isToRequest: true },
     ].filter(({ qty }) => qty)
   })
 }
@@ -157,7 +157,10 @@ export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDeliver
   const lines = page.LINES.filter(line => keyOf(line.part_no) === keyOf(part_no) && (line.ordered ?? 0) > 0)
   // The units that any paper could bill, and those that this one can.
   const [allUnits, ownUnits] = [undefined, forDelivery].map(by =>
-    owedOf(lines, paperToUpdate(forDelivery), by).reduce((sum, { qty, isAwaited }) => sum + (isAwaited ? 0 : qty), 0),
+    owedOf(lines, paperToUpdate(forDelivery), by).reduce(
+      (sum, { qty, isToRequest }) => sum + (isToRequest ? 0 : qty),
+      0,
+    ),
   )
   return toThousandth(allUnits! - ownUnits!)
 }
@@ -176,8 +179,8 @@ export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] }
   const isTaken = ({ line }: Owed) =>
     changeableDocs().some(doc => (forDelivery ? canBill(doc, line) : canTake(doc, line)))
   return {
-    billed: all.filter(one => !one.isAwaited && !isTaken(one)),
-    asked: all.filter(one => one.isAwaited),
+    billed: all.filter(one => !one.isToRequest && !isTaken(one)),
+    asked: all.filter(one => one.isToRequest),
   }
 }
 

@@ -59,7 +59,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
     `The ${kindsInWords(fixed.map(kindOfLine))} lines are on a document that can no longer change, so they stay as they are.`
   // The lines that the delivery brings. Special orders that are still to be requested are no part of it.
   const going =
-    orders === stillDue ? stillDue.filter(line => owed.some(one => one.line === line && !one.isAwaited)) : orders
+    orders === stillDue ? stillDue.filter(line => owed.some(one => one.line === line && !one.isToRequest)) : orders
   if (!going.length && !toSend.length) return
   // How many of these lines are OEM parts and how many aren't, and which kinds of documents they need.
   const oem = going.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length

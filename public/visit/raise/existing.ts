@@ -10,14 +10,14 @@ import { alreadyTold, declined, refuse } from './outcome.ts'
 const docWords = (doc: Paper): string =>
   `${rnDocTitle(doc)} — ${counted(doc.line_count ?? 0, 'line')}${doc.kind === 'oem' ? '' : `, ${doc.invoice_total === null ? '—' : usd(Number(doc.invoice_total))}`}`
 
-/** Whether a document is still to be signed, and nobody has pulled its goods. */
+/** Whether a document is still to be signed or submitted, and nobody has pulled its goods. */
 const isOpen = ({ status, pulled_at }: Paper) => status !== 'signed' && !pulled_at
 /** By the document's kind. */
 const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a credit memo' }
 
 /** Asks whether to make new documents beside `docs`, which are signed or pulled. */
 async function askForAnother(docs: Paper[]): Promise<void> {
-  // Whether the goods of a document are pulled, and not signed for yet.
+  // Whether the goods of a document are pulled, and their delivery isn't completed yet.
   const isPulled = (doc: Paper) => !!doc.pulled_at && doc.status !== 'signed'
   const isAgreed = await rnConfirm(
     [

@@ -45,6 +45,7 @@ export function takeOffOrder(
 ): void {
   // The call's lines as the server has them.
   const saved = (page.VISIT?.known?.rows ?? []) as Partial<Line>[]
+  // `orders`: the turned-down special orders of one part.
   for (const [key, orders] of grouped(gone, ({ part_no }) => keyOf(part_no))) {
     const lines = page.LINES.filter(line => keyOf(line.part_no) === key && line.ordered! > 0)
     for (const line of lines) line.arrivedFill = 0
@@ -59,8 +60,8 @@ export function takeOffOrder(
     // The documents that bill the turned-down goods. `owedOf` leaves them out, so what they bill can come off the order, too.
     const toUpdate = page.PAPER.filter(({ id }) => orders.some(({ invoice_id }) => invoice_id === id))
     const unbilled = owedOf(lines, toUpdate, undefined, arrived)
-    for (const { line, qty, isAwaited } of unbilled) {
-      const off = isAwaited === isSpecial(line) ? Math.min(toTakeOff, qty) : 0
+    for (const { line, qty, isToRequest } of unbilled) {
+      const off = isToRequest === isSpecial(line) ? Math.min(toTakeOff, qty) : 0
       toTakeOff -= off
       if (!off) continue
       order(line, toThousandth(line.ordered! - off))

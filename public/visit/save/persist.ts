@@ -43,6 +43,7 @@ interface Saved {
   raised?: Raised
 }
 
+/** What else a save does, and what it leaves to its caller. */
 interface Options {
   /** The list of visits isn't read again after the save. */
   noReload?: boolean
@@ -180,6 +181,7 @@ async function save(
     tell(msg, heldPaperWords)
     return null
   }
+  // Whether the page still has this call open.
   const isHere = () => page.VISIT === visit
   // A rep who has left the call is told only what went wrong.
   const say: Say = (words, tone = 'bad') => {

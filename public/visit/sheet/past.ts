@@ -22,9 +22,9 @@ export const pastHeads = (): Markup =>
       html`<th class="${columnClass(i)}" title="${visit_date}${status === 'open' && ' (still open)'}">${shortDate(visit_date)}</th>`,
   )}`
 
-/** The cells that show what each past call counted of a line's part, and below that, what it ordered. */
+/** The cells that show what each past call counted of a line's part, and below that, what the store got of the order. */
 export function pastCells({ part_no }: Line): Markup {
-  // What each past call counted and ordered of the part.
+  // What each past call counted of the part, and what the store got of the order (`ordered`).
   const slots = page.HISTORY.get(keyOf(part_no))
   return html`${page.PAST.map((_, i) => {
     const slot = slots?.[i]

@@ -78,7 +78,7 @@ function docInset(doc: Paper): Markup {
 /** Says how many units of the parts on the documents below are ordered, and on no document yet. */
 function unbilledWords(): string {
   const more = owedOf().filter(
-    ({ line, isAwaited }) => !isAwaited && page.PAPERLINES.includes(page.LINES.indexOf(line)),
+    ({ line, isToRequest }) => !isToRequest && page.PAPERLINES.includes(page.LINES.indexOf(line)),
   )
   const papers = [...new Set(more.map(({ line }) => rnKindWord(kindOfLine(line))))]
   const bill = papers.join() === 'invoice' ? 'bills' : papers.length > 1 ? 'take' : 'takes'

@@ -16,7 +16,7 @@ export const toBill = (line: Line): number => (isFixed(line) ? unitsOf(owedFor(l
 export const sumLines = (): (Line & { due: number })[] =>
   page.SUM.map(i => page.LINES[i]!).map(line => {
     const ordered = toBill(line)
-    return { ...line, ordered, due: isSpecial(line) ? unitsOf(owedFor(line).filter(one => !one.isAwaited)) : ordered }
+    return { ...line, ordered, due: isSpecial(line) ? unitsOf(owedFor(line).filter(one => !one.isToRequest)) : ordered }
   })
 
 /**

@@ -115,7 +115,7 @@ export function renderLoadRiders(): void {
   draw($('riderPartRows'), html`${parts}`)
 }
 
-/** The load whose deliveries could not all be marked pulled. Its button stays, to try again. */
+/** The id of the load whose deliveries could not all be marked as pulled; null if there is none. The load's button stays, to try again. */
 let notAllPulled: string | null = null
 /** Whether some of a load's deliveries could not be marked as pulled. */
 export const hasRidersLeft = (load: string): boolean => notAllPulled === load

@@ -15,7 +15,10 @@ export interface PriceBasis {
   byPart: Map<string, number>
 }
 
-/** The price list that most stores use. If several are used equally often, it is the same one each time: the settings are sorted by their ids. */
+/**
+ * The id of the price list that most stores of the territory use. If several are used equally often, it is the same one each time: the settings are
+ * sorted by their ids.
+ */
 async function chooseList(territory: string): Promise<string | null> {
   const storesAnswer = await rnFetchAll(() => client.from('accounts').select('id').eq('territory_id', territory))
   const settings = await forIds(
