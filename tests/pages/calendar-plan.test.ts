@@ -197,6 +197,28 @@ describe('a card that is dropped', () => {
     expect(seen).toEqual([])
   })
 
+  test('is saved in its new place also after an earlier save that broke off', async () => {
+    for (const [i, name] of ['Birch', 'Cedar', 'Dogwood'].entries()) {
+      await planned(await aStore(site.backend, here.territory, { name }), '2026-09-29', { pinned: true, sort: i })
+    }
+    const page = await calendar()
+    await settles(() => callOn(page, '09-29').count()).toBe(3)
+    await quiet(page)
+    // The save finds no rows, and the plan that is read for that can't be used.
+    site.line.by(async (call, pass) => {
+      const reply = await pass()
+      const nonsense = call.method === 'PATCH' ? '[]' : call.path.includes('/accounts?') ? '{}' : null
+      return nonsense
+        ? { ...reply, headers: { ...reply.headers, 'content-length': '2' }, body: Buffer.from(nonsense) }
+        : reply
+    })
+    await drag(page, callOn(page, '09-29', 'Birch'), callOn(page, '09-29', 'Dogwood'), 0.9)
+    await settles(() => message(page)).toMatch(/^Failed: /)
+    site.line.by()
+    await drag(page, callOn(page, '09-29', 'Dogwood'), callOn(page, '09-29', 'Cedar'), 0.1)
+    await settles(() => route('09-29')).toEqual(['0 Dogwood', '1 Cedar', '2 Birch'])
+  })
+
   test('is refused where a call was made, and where the store is called already', async () => {
     const store = await aStore(site.backend, here.territory, { name: 'Alpha' })
     const visit = await aCall(site.backend, store, { visit_date: '2026-09-28' })

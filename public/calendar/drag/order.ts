@@ -45,7 +45,13 @@ async function applyOrder(list: Call[], always = false): Promise<void> {
   })
   await render()
   const rows = changed.map(({ id, planned_on, sort }) => ({ id, planned_on, sort }))
-  lastWrite = lastWrite.then(() => saveOrder(rows))
+  // Without `catch`, an error thrown in one save would keep every later one from running.
+  lastWrite = lastWrite
+    .then(() => saveOrder(rows))
+    .catch((error: Error) => {
+      fail(error)
+      return false
+    })
 }
 
 /** Gives a call another place within its day. `position`: how many cards lie above the new place, counting the moved one if it was above it. */
