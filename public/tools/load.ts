@@ -83,8 +83,7 @@ async function readChosen(territory: string, account: string): Promise<Found & {
   const ifLive = async <T>(reading: Promise<ReadResult & { data: T }>): Promise<T | null> => {
     const answer = await reading
     if (isLive(answer)) return answer.data
-    // If the database refuses to count, its error has no message.
-    unread.add(answer.error ? answer.error.message || 'the rows could not be counted' : NO_SIGNAL)
+    unread.add(answer.error?.message ?? NO_SIGNAL)
     return null
   }
   const TERR = page.TERRS.find(({ id }) => id === territory) ?? null

@@ -524,6 +524,34 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   await settles(() => words('#sheetMsg')).toMatch(/^Saved [\d:]+ AM\.$/)
 })
 
+test('a call’s paper that the server refuses to show is not taken for none, though the refusal has no words', async () => {
+  await aSavedCall({ A: 6 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id })
+  await site.backend.sql(
+    `update rn_invoices set status = 'ordered', ordered_at = now(), pulled_by = $2, pulled_at = now() where account_id = $1`,
+    [store.id, warehouse.id],
+  )
+  await onSheet()
+  await summary()
+  await settles(() => words('#sumOnPaper')).toMatch(/^On invoice VOD-000001 pulled/)
+  for (const body of ['', '{}']) {
+    site.line.by(async (call, pass) => {
+      const reply = await refusing('rn_invoice_summary')(call, pass)
+      return reply?.status === 500 ? { ...reply, body: Buffer.from(body) } : reply
+    })
+    await page.locator('#sumInvoice').click()
+    await settles(() => words('#sumMsg')).toBe("Could not read this call's documents: the server refused")
+    site.line.by()
+    await page.locator('#sumInvoice').click()
+    await settles(() => words('#rnConfirm')).toMatch(/^This call has already been invoiced/)
+    await page.locator('#rnConfNo').click()
+  }
+})
+
 test('who records no sale hears what paper that was signed meanwhile goes on saying', async () => {
   await aSavedCall({ A: 6 })
   await onSheet()
