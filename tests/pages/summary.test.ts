@@ -672,6 +672,28 @@ test('a part that stands under two spellings on the shelf is short by all that i
   expect(await words('#sumBlock')).toMatch(/^Van is short by more than the 2 allowed on 0A \(short 3\)/)
 })
 
+test('of a part that stands under two spellings the one line is invoiced all the same, and the other lost', async () => {
+  await onVan({ A: 1 })
+  await aRow(site.backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no: '0A', sort: 9 })
+  await onSheet({ A: 2, '0A': 1 })
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#mShort fieldset', { hasText: /^0A / }).getByText('Lost sale — take 1 off').click()
+  await page.locator('#shortGo').click()
+  await raised()
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 2]])
+  expect(
+    await site.backend.sql(
+      `select part_no, ordered::float, lost_qty::float from rn_visit_lines l join rn_visits v on v.id = visit_id
+      where v.account_id = $1 order by l.sort`,
+      [store.id],
+    ),
+  ).toEqual([
+    { part_no: 'A', ordered: 2, lost_qty: null },
+    { part_no: '0A', ordered: null, lost_qty: 1 },
+  ])
+})
+
 /** Whether the distributor's documents can be numbered: without that none is raised. */
 const numbering = (isSetUp: boolean) =>
   site.backend.sql('update rn_distributor_settings set document_prefix = $2 where distributor_id = $1', [

@@ -106,11 +106,11 @@ async function prepare(ordered: Line[]): Promise<PaperSource> {
     )
   }
   // Lost sales change the order, so the count is saved again. Another tab may have sold parts from the van meanwhile, so the van is checked again
-  // after each save. `accepted`: the keys of parts that the rep bills although the van lacks some.
+  // after each save. `accepted`: the numbers of parts that the rep bills although the van lacks some.
   const accepted = new Set<string>()
   for (;;) {
-    const settled = await resolveShort(lines, ({ part_no }) => accepted.has(keyOf(part_no)))
-    for (const key of settled.accepted) accepted.add(key)
+    const settled = await resolveShort(lines, ({ part_no }) => accepted.has(part_no))
+    for (const part_no of settled.accepted) accepted.add(part_no)
     if (!settled.lost.length) break
     if (!(await persist('open', 'sheetMsg', { noReload: true })))
       throw refuse('The lost sales could not be saved, so nothing was raised.')

@@ -1,7 +1,6 @@
 // Asks the rep about each part of which the van holds less than was ordered: invoice it anyway, or record the missing ones as a lost sale.
 import { closeModal, openModal, tidy, toThousandth } from '../../session/index.ts'
 import { $, assign, draw, html } from '../../theme/index.ts'
-import { keyOf } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'
 import { loadAccountPricing, unitValueOf } from '../pricing.ts'
 import { countHint, isTooShort } from '../sheet/van.ts'
@@ -13,7 +12,10 @@ import { refuse } from './outcome.ts'
 /** What the rep decides about units that the van lacks. */
 type Choice = 'lost' | 'invoice'
 
-/** Asks the rep about each part that the van is short of. Answers the choices by the parts' keys (`keyOf`); null when the rep cancels. */
+/**
+ * Asks the rep about each line that the van is short of. Answers the choices by the lines' part numbers, because a part may have two lines, spelled
+ * differently; null when the rep cancels.
+ */
 function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
   draw(
     $('shortRows'),
@@ -42,7 +44,7 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
         new Map(
           shorts.map(({ part_no }, i) => {
             const chosen = $('shortRows').querySelector<HTMLInputElement>(`[name=short${i}]:checked`)?.value
-            return [keyOf(part_no), chosen === 'invoice' ? 'invoice' : 'lost']
+            return [part_no, chosen === 'invoice' ? 'invoice' : 'lost']
           }),
         ),
       )
@@ -52,7 +54,7 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
 
 /**
  * Asks the rep about lines that order more than the van holds. What the rep calls a lost sale comes off the order and is recorded on its line.
- * `isSettled`: whether the rep was asked about a part before. `accepted`: the keys of the parts that are billed all the same.
+ * `isSettled`: whether the rep was asked about a line before. `accepted`: the part numbers of the lines that are billed all the same.
  */
 export async function resolveShort(
   lines: Line[],
@@ -63,12 +65,12 @@ export async function resolveShort(
   const choices = await askShort(shorts)
   if (!choices) throw refuse('Not raised — nothing was written.')
   const [lost, accepted] = [
-    shorts.filter(({ part_no }) => choices.get(keyOf(part_no)) === 'lost'),
-    shorts.filter(({ part_no }) => choices.get(keyOf(part_no)) === 'invoice'),
+    shorts.filter(({ part_no }) => choices.get(part_no) === 'lost'),
+    shorts.filter(({ part_no }) => choices.get(part_no) === 'invoice'),
   ]
   if (lost.length) await loadAccountPricing(page.ACCOUNT!.id)
   for (const { part_no, by } of lost) {
-    const line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))!
+    const line = lines.find(one => one.part_no === part_no)!
     assign(line, {
       // 1 - 0.7 is slightly more than 0.3 in floating point: without rounding the call would owe that rest for good.
       ordered: toThousandth(Math.max(0, Number(line.ordered) - by)) || null,
@@ -78,5 +80,5 @@ export async function resolveShort(
     })
   }
   if (lost.length) draftSave()
-  return { lost, accepted: accepted.map(({ part_no }) => keyOf(part_no)) }
+  return { lost, accepted: accepted.map(({ part_no }) => part_no) }
 }
