@@ -410,7 +410,8 @@ test('the doors of the sheet: Cancel, Back and links', async () => {
   await startCount({ A: '1' })
   const tab = page.context().waitForEvent('page')
   await page.locator('nav a', { hasText: 'Visits' }).click({ modifiers: ['Control'] })
-  await (await tab).close()
+  // The tab stays open: Playwright sometimes waits forever when it closes one whose page is just arriving.
+  await tab
   expect(await question.isVisible()).toBe(false)
   await page.locator('nav a', { hasText: 'Visits' }).click()
   await page.locator('#countAsk [value=leave]').click()
