@@ -6,6 +6,7 @@ import { openEmbedded } from './embedded.ts'
 import { stopWith } from './settings.ts'
 import { startUpkeep } from './tidy.ts'
 
+/** An open database: the embedded engine, or the connections to a server. */
 export interface Engine {
   pool: pg.Pool
   /** What the embedded engine holds, as a file that `openEngine` can start from. Only there when embedded. */

@@ -28,7 +28,7 @@ export interface AuthOptions {
 interface Request {
   query: URLSearchParams
   body: Record<string, unknown>
-  /** Who asks, by the token or key of the request; null if that isn't valid. */
+  /** Who asks, by the token or key of the request; null without a valid one. */
   caller: Claims | null
   /** The network address that the request came from. */
   from: string

@@ -2,6 +2,7 @@
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { gate, type Asker } from '../gate.ts'
 
+/** In characters. */
 export const shortestPassword = 6
 /** In bytes: the hosted service's hash takes no more. */
 export const longestPassword = 72

@@ -50,7 +50,7 @@ export interface Ask extends Range {
   defaults: boolean
   /** Whether the answer brings the rows that were written. */
   returnsRows: boolean
-  /** Whether the answer is exactly one row. */
+  /** Whether the client wants exactly one row, and an error if there are none or several. */
   isSingle: boolean
   /**
    * The parts of the address that the client has sent, such as `order`. A part that means nothing to this request is refused, not ignored

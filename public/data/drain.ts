@@ -198,6 +198,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
   /** Whether a job was refused too often, and isn't tried again because the login's rights are still the same, or unknown. */
   const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
+  /** Whether a job was sent just now, or isn't held any more. */
   const hasLanded = (job: Job) => ['sent', 'gone'].includes(outcomes.get(job) ?? '')
   // Documents refer to the lines of their call, so they wait until the call itself has been saved.
   const waitsForCall = ({ kind, payload }: Job) =>

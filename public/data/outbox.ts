@@ -82,7 +82,7 @@ export interface OutboxSummary {
   asks: number
   /** How many jobs hold documents. Each may hold several. */
   docs: number
-  /** How many jobs hold paper that waits for a signature. */
+  /** How many jobs aren't sent yet because their paper still has to be signed (`rnAwaitsInk`). */
   unsigned: number
   /** How many jobs aren't sent while their store is open on this page. */
   open: number

@@ -11,8 +11,8 @@ interface PaperToCheck {
   account_id: string
   doc: FollowedPaper
   /**
-   * Parts that are ordered but on no document, and special orders that nobody has requested yet. They belong to the call, so only the first of its
-   * documents in this list has them.
+   * What is ordered but on no document, and special orders that nobody has requested yet, both in words like “3 × A”. They belong to the call, so
+   * only the first of its documents in this list has them.
    */
   missing?: string[]
   unasked?: string[]

@@ -61,7 +61,7 @@ export interface Followed {
   gone: Pick<Row<'rn_invoices'>, 'id' | 'kind' | 'document_no'>[]
   /** Kinds of which more than one document can still be changed. Nobody can tell which of them should bill the order, so none was changed. */
   several: string[]
-  /** Parts that are ordered but on no document, each as words like “3 × A”. */
+  /** What is ordered but on no document, in words like “3 × A”. */
   missing: string[]
   /** Special orders that nobody has requested yet, in words like “3 × A”. */
   unasked: string[]

@@ -38,7 +38,7 @@ export interface ShortLine {
   id: string
   /** The part number. */
   part: string
-  /** How many units the van lacks. */
+  /** How many units of the part the van lacks for this line and the lines of the same part before it. */
   by: number
 }
 

@@ -31,10 +31,10 @@ export const rnSoldWith = ({ payload: { docs = [] } }: HeldDocuments): Sold[] =>
 /** The goods by the id of the job that they were sent with. So they count once, even if the job is sent twice. */
 const byJob = () => parsed<Record<string, Sold[]>>(device.read(key)) ?? {}
 
-/** The goods that have left vans since their stock was last read. The device keeps this list. */
+/** Goods that have left vans with held paper, if it was sent since the vans' stock was last read. The device keeps this list. */
 export const rnSoldSince = {
   all: (): Sold[] => Object.values(byJob()).flat(),
-  /** Adds the goods of a job that was sent. */
+  /** Adds the goods that were handed over with a job, once the job was sent. */
   sent(job: Job): void {
     if (job.kind === 'invoice') device.write(key, JSON.stringify({ ...byJob(), [job.id]: rnSoldWith(job) }))
   },

@@ -28,12 +28,13 @@ export interface Ranked {
   dealers?: number
   /**
    * `ytd`: the sum of the months that are compared with the year before, so without the running month; while none can be compared, of all months.
-   * `pytd`: the same months of the year before. `prior`: all of the year before.
+   * `pytd`: the same months of the year before; for sales, only up to the last month that the dealer has reported this year. `prior`: all of the year
+   * before.
    */
   ytd: number
   pytd: number
   prior: number
-  /** How many calls there were in the year. */
+  /** How many calls there were in the whole year (`visitsOf`). */
   visits: number
   /** The code of the dealer's territory or, in a row that stands for a territory, its own. */
   terr?: string | null

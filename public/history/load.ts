@@ -118,7 +118,7 @@ async function readReach(role: Profile['role'] | undefined): Promise<typeof page
   return ({ account_id, territory_id }) => (account_id ? accounts.has(account_id) : territories.has(territory_id))
 }
 
-/** Whether the history of every territory is open to this login. */
+/** Whether the history isn't limited to this login's territories. People of a store have none, so for them this is true, too. */
 async function readsEverywhere(role: Profile['role'] | undefined): Promise<boolean> {
   if (rnIsAdmin(role) || isOfStore(role)) return true
   /** Either of these permissions opens the history of every territory. */

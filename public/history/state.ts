@@ -21,7 +21,7 @@ interface YearRow {
 
 /** What a dealer bought in a year, without the incentives that are billed with the goods and paid back to the dealer's people. */
 export interface PurchaseRow extends YearRow {
-  /** How often somebody called on the dealer, month by month. */
+  /** Month by month, how many calls the old runsheets have or, if `isLive`, how many documents there are. */
   visits: number[]
   /** Whether the purchases are known from this system's own documents. */
   isLive: boolean

@@ -5,6 +5,7 @@ import { rnConfirm, withAnd } from '../theme/index.ts'
 import { client } from './client.ts'
 import type { Tone } from './controls.ts'
 
+/** A payment that a store has made before it signs. */
 export type TakenPayment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
 /** For instance “$120.00 (check 1045)”. */

@@ -22,6 +22,7 @@ export function newest<Given extends unknown[], Read>(
   let lastRead = Promise.resolve()
   // What was asked for when a read failed: it is read again once there is signal.
   let toRepeat: Given | null = null
+  // How often `outdate` was called.
   let timesOutdated = 0
   // How often the signal has come back.
   let timesOnline = 0

@@ -14,6 +14,7 @@ import { boardCard, storesCard, terrRows, topCard } from './ranked.ts'
 
 /** A card of the report. Null and false stand for none. */
 type Card = Markup | null | false
+/** A card by itself, or two side by side. */
 export type CardRow = Card | [Card, Card]
 
 export function cardsOf(report: Report): CardRow[] {

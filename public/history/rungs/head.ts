@@ -53,7 +53,7 @@ function drawChoices(): void {
 function tiles(report: Report): Markup {
   const { year, upto, figureName, cur, rows, isUnread, isUnreadBefore } = report
   const isPurchases = chosen.metric === 'purchases'
-  /** The chosen figure in this year so far, and in the same months of the year before. */
+  /** The chosen figure in the months that are compared, and in the same months of the year before. */
   const ytd = soFar(cur, upto)
   const pytd = sameMonths(year, upto)
   /** The sum of the figure that isn't chosen: reported sales beside purchases, or the other way round. */

@@ -40,7 +40,7 @@ export interface SpanRow {
   is_withheld?: boolean | null
 }
 
-/** What sold of one part between two counts. Amounts of money are for one service. */
+/** What sold of one part between two counts or, since the last count, what was put on the shelf. Amounts of money are for one service. */
 export interface Span extends Days {
   part: string
   name: string
@@ -50,7 +50,7 @@ export interface Span extends Days {
   sold: number
   /** How many units the call that ended the span put on the shelf. */
   putNow: number
-  /** How many services the units that sold are enough for. */
+  /** How many services the units in `sold` are enough for. */
   services: number
   /** What the store charges for the goods, what they cost it, and what it charges for labor; null where that isn't known. */
   retail: number | null
@@ -65,6 +65,7 @@ export interface Span extends Days {
   price: number | null
   /** How much of `cost` comes back to the store's people. */
   incentive: number
+  /** Whether this login may not know the cost, nor anything that would tell it. */
   isWithheld: boolean
 }
 
@@ -179,13 +180,14 @@ export interface Tally {
   /** How many units sold, and for how many services they are enough. */
   sold: number
   services: number
-  /** `Revenue`: what customers paid. `Gross`: what remains of that after the goods and the technicians are paid. */
+  /** For the goods and for labor, `Revenue` is what customers paid, and `Gross` what remains after the goods and the technicians are paid. */
   partsRevenue: number | null
   partsGross: number | null
   laborRevenue: number
   laborGross: number
-  /** Parts and labor together. */
+  /** All that customers paid, also for additional parts. */
   revenue: number | null
+  /** `partsGross` and `laborGross` together: additional parts don't count here. */
   gross: number | null
   /** What the store paid for the goods, and how much of that came back to its people. */
   purchases: number

@@ -9,7 +9,9 @@ export type Price = Pick<
   'price_list_id' | 'product_id' | 'price' | 'incentive' | 'effective_from'
 >
 
+/** An OEM slip. */
 type Slip = Pick<Row<'rn_invoices'>, 'id' | 'account_id' | 'doc_date'>
+/** A line of an OEM slip. */
 type SlipLine = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'product_id' | 'part_no' | 'description' | 'qty'>
 
 /** The key under which `oemPrice` has a part: the ids of the price list and of the product. */

@@ -40,7 +40,7 @@ const methodOfTerms = new Map<string, PayMethod>([
   ...Object.entries(PAY_WAYS).map(([way, { word }]) => [word.toUpperCase(), way as PayWay] as const),
 ])
 
-/** How an account pays; a way that somebody chose beats what its terms say. */
+/** How an account pays. A way that somebody chose beats what its terms say, except `net30`: then the terms decide. */
 export function rnPayMethodOf(
   settings: { pay_method?: string | null; terms?: string | null } | null | undefined,
 ): PayMethod {

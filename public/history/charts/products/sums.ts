@@ -80,6 +80,7 @@ export const sellerSums = (span: ReportMonths): Ranked[] =>
     }),
   )
 
+/** What sold of one part of a product line. */
 interface PartSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd'> {
   code: string
 }
