@@ -1,5 +1,5 @@
 // Opens the page for the person who has signed in: with the list of the territory, or with the document that the address names.
-import { isOthersTerritory, mayUseRepPage, settleTerritory, tell, yourLogin } from '../page/index.ts'
+import { isOthersTerritory, mayUseRepPage, reloadWithSignal, settleTerritory, tell, yourLogin } from '../page/index.ts'
 import { rnParam, rnTakeArrivalMessage, rnUndoTake, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
 import { drawHanded, openDoc, paperRead, say } from './doc/open.ts'
@@ -16,7 +16,7 @@ function reloadLater(why: string): void {
   $('listEmpty').hidden = false
   $('listEmpty').textContent = `Could not load: ${why}`
   show('list')
-  addEventListener('rn-data-again', () => location.reload(), { once: true })
+  reloadWithSignal()
 }
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {

@@ -94,6 +94,9 @@ export function startPage({ name, page, open, isBarred }: PageStart): () => Prom
   titleByView()
   guardUnsavedWork({ isDirty: isAnyTyped })
   reloadWhenOutdated()
+  addEventListener('rn-data-again', () => {
+    isSignalBack = true
+  })
   void boot()
   return boot
 }
@@ -135,7 +138,19 @@ export function startLater(what: string, why: string): void {
     html`<p>Could not read ${what}: ${why}</p><p class="muted">The page opens by itself as soon as Fieldhand answers again.</p>`,
     'Not loaded yet',
   )
-  addEventListener('rn-data-again', () => location.reload(), { once: true })
+  reloadWithSignal()
+}
+
+/** Whether the signal has come back since the page began to open. */
+let isSignalBack = false
+
+/**
+ * Reloads a page that could not read what it needs to open, as soon as the backend answers. It may do so already: while the page was waiting for its
+ * other answers, the signal can have come back, and nothing reports that a second time.
+ */
+export function reloadWithSignal(): void {
+  if (isSignalBack) location.reload()
+  else addEventListener('rn-data-again', () => location.reload(), { once: true })
 }
 
 /** Replaces the page's content by a card that says why this person can't use it, and where to go. */

@@ -5,6 +5,7 @@ import {
   mayUseRepPage,
   noAccess,
   readWarehouse,
+  reloadWithSignal,
   sayNotYours,
   sentToStorePage,
   settleTerritory,
@@ -37,7 +38,7 @@ function startLater(why: string): false {
   draw($('handSub'), html`<span class="msg">Could not read the stock: ${why}</span>`)
   $<HTMLButtonElement>('countBtn').disabled = true
   show('hand')
-  addEventListener('rn-data-again', () => location.reload(), { once: true })
+  reloadWithSignal()
   return false
 }
 

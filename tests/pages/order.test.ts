@@ -5,7 +5,7 @@ import { rnAddDays, rnMidday } from '../../public/session/dates/dates.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, type Device, words as wordsOn } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { quiet, settles, tablet } from './kit.ts'
 import { gate, refusing, type Gate } from './line.ts'
 
 const { site, open } = frame()
@@ -372,4 +372,27 @@ test('who may not build it is told so; on a tablet the keypad types', async () =
   expect([await box('P').inputValue(), await words('#oCases')]).toEqual(['36', '3'])
   await row('P').locator('[data-rn-case="24"]').tap()
   expect([await box('P').inputValue(), await words('#oUnits')]).toEqual(['24', '24'])
+})
+
+test('the page opens by itself, also where the signal is back before all of its first answers have come', async () => {
+  const [asked, rest] = [gate(), gate()]
+  let reads = 0
+  site.line.by(async (call, pass) => {
+    if (call.path.includes('/rn_stock_locations?')) {
+      asked.open()
+      await rest.opened
+    }
+    if (call.method === 'GET' && call.path.includes('/territories?')) reads += 1
+    return reads === 1 ? refusing('territories')(call, pass) : pass()
+  })
+  page = await open('order.html', { who: keeper, now: '2026-09-28T09:00' })
+  await asked.opened
+  await quiet(page, () => 1)
+  await page.evaluate(() => {
+    addEventListener('rn-data-again', () => document.body.classList.add('again'))
+  })
+  await page.clock.runFor(6000)
+  await page.locator('body.again').waitFor()
+  rest.open()
+  await says(built)
 })
