@@ -60,6 +60,7 @@ async function readWholePlan() {
   /** The ids of stores that have calls here, but aren't among the territory's stores any more. */
   const otherStores = new Set(calls.data.map(({ account_id }) => account_id))
   for (const store of stores) otherStores.delete(store)
+  /** `retiredNames`: the names of `otherStores` that are retired. `visits`: those that may have made planned calls which are still open. */
   const [settings, lastVisits, retiredNames, visits] = await Promise.all([
     readSettings(stores),
     readLastVisits(stores),

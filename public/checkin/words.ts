@@ -38,6 +38,7 @@ export function stillOpen({ open, list }: CheckinPeriod, week: string): Markup |
 
 /** Which period the sheet of this week covers. */
 export function periodSub(period: CheckinPeriod, week: string): Markup {
+  // `open`: whether the sheet still has to be turned in. `weeks`: how many weeks the period has.
   const { startKnown, weeks, open, start, end } = period
   const span = !startKnown
     ? open &&

@@ -46,6 +46,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const wantedTerritory = rnParam('t')
   const isDistributorLevel = rnLevel(role) === 'distributor'
   askAccounts.begin(distributor_id!, wantedTerritory ?? (isDistributorLevel ? null : (territory_id ?? null)))
+  // Which territory the page shows, or that it shows all of them; null if that is not settled yet.
   const scope = await settleScope(me, wantedTerritory, {
     page: 'dashboard.html',
     what: 'The dashboard reads one territory',

@@ -83,7 +83,10 @@ async function readPeriod(): Promise<Found> {
   const per = TERR && periodOf(week, TERR.id)
   /** The weeks to read: those that are chosen and, for a single territory, the present one. */
   const weeks = TERR ? uniqueWeeks([...WEEKS, week]) : weeksOrThis(WEEKS)
-  /** `answer`: what was sold. `sheet`: the territory's present check-in sheet. `sheets`: those of all territories. `spiff`: payouts. */
+  /**
+   * `answer`: what was sold. `sheet`: the territory's present check-in sheet. `sheets`: those of all territories. `spiff`: the payouts of the present
+   * week. `oldCalls`: the calls on the old runsheets.
+   */
   const [answer, sheet, sheets, spiff, oldCalls] = await Promise.all([
     askSales(...filedWithin({ list: weeks }), TERR?.id ?? null),
     per && readSheet(client, per, TERR.id),

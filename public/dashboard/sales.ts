@@ -57,7 +57,7 @@ export const slipSales = (slips: Slip[], values: ReadonlyMap<string, SlipValue>)
 export const callSales = (visits: { week_ending: string | null }[]): Sale[] =>
   visits.map(({ week_ending }) => saleOf({ week_ending, calls: 1 }))
 
-/** Regular sales of territories' weeks, without what the old runsheets have. */
+/** The calls and regular sales of territories' weeks. Sales that the old runsheets have are left out. */
 export const weekSales = (weeks: TerritoryWeek[]): Sale[] =>
   weeks.map(({ week_ending, billed, net, old_billed, old_net, calls }) =>
     saleOf({ week_ending, reg: Number(billed) - Number(old_billed), regNet: Number(net) - Number(old_net), calls }),

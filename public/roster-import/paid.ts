@@ -49,7 +49,10 @@ export interface PaidSummary {
   others: string[]
   /** The names on payments that have come back. */
   returned: string[]
-  /** If nobody can tell which payments have come back: the names on payments above zero, and on those below it. Else null. */
+  /**
+   * If the sheet doesn't tell which payments have come back: the names on payments above zero, and on those below it, also once the rep has told.
+   * Else null.
+   */
   unclear: { above: string[]; below: string[] } | null
   /** How many payments have no date. */
   undated: number

@@ -61,6 +61,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 
 /** All that the page shows of a week while it shows all territories. */
 async function readEverybody(week: string): Promise<Partial<typeof page>> {
+  // `answer`: the payouts. `copiesForBank`: who has copied the lists for the bank. `cash`: what reps claim back with this week's check-in.
   const [answer, copiesForBank, cash] = await Promise.all([
     readEveryPayout(client, week),
     readCopies(client, week),

@@ -42,7 +42,7 @@ export const STATUSES = ['draft', 'ordered', 'issued', 'signed', 'void'] as cons
 
 /** The figures that are shown for one territory, all still 0. */
 const noFigures = () => ({
-  /** All calls, and those that are open. */
+  /** How many calls there are, and how many are open at stores that are not retired. */
   visits: 0,
   open: 0,
   /** The number of documents, by status. `other`: those with none of `STATUSES`. */
@@ -121,7 +121,7 @@ export interface GridFigures {
   territories: number
   /** Of how many of these territories this login may read figures. */
   reached: number
-  /** How many accounts there are; null when they could not be read. */
+  /** How many accounts there are, without retired ones; null when they could not be read. */
   accounts: number | null
   /** How many people have a login. */
   people: number
@@ -131,7 +131,7 @@ export interface GridFigures {
   rollup: Map<string, TerritoryFigures> | null
   /** How many calls were billed twice. */
   twice: number
-  /** How many check-in sheets are turned in this week, and the sum that the bank pays out; null until read. */
+  /** How many check-in sheets of the present pay week are turned in, and the sum that the bank pays out for that week; null until read. */
   week: { turnedIn: number; paid: number } | null
 }
 

@@ -51,6 +51,7 @@ const machineRow = ({
   </tr>`
 
 function storeNode(store: StoreMachines, territory: TerritoryMachines): Markup {
+  // `isKnown`: whether this login can open the store's record.
   const { id, name, isKnown, machines, on: onSiteCount, returned: returnedCount } = store
   const link =
     isKnown &&

@@ -15,7 +15,7 @@ const boxNames = ({ shipped }: TextSlot) => ['title', 'body', ...(shipped ? [] :
 
 /** The rows that the forms were filled from, by `slot`; undefined for a text that had none. */
 const onFile = new Map<string, Row<'rn_shop_cards'> | undefined>()
-/** The texts that were on file when they were last read, by `slot`; null when they could not be read. */
+/** The `slot` of each text that was on file at the last reading; null when the texts could not be read. */
 let lastRead: Set<string> | null = null
 
 /** The boxes for the e-mail after a visit. */

@@ -102,6 +102,7 @@ function fillTable(table: string, none: string, rows: Markup[], unread: string |
 }
 
 function drawRequests(): void {
+  // `byKind`: the latest requests of each kind. `waitingUnread`, `decidedUnread`: the errors, if `waiting` or `byKind` could not be read.
   const { waiting, byKind, waitingUnread, decidedUnread } = queue
   $('reqReadOnly').hidden = !mayDecideNothing()
   const requests = [...byKind.values()].flat()
@@ -145,6 +146,7 @@ async function turnDownOrder(id: string): Promise<void> {
 }
 
 async function onPress(button: HTMLButtonElement): Promise<void> {
+  // What the button does, and to which request. `seen`: the request's `updated_at` when the button was drawn.
   const { act: does, kind, id, seen } = button.dataset as { act: Act | 'close'; kind: string; id: string; seen: string }
   if (!isKind(kind)) return
   await withControlsOff([button], async () => {

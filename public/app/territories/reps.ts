@@ -134,6 +134,7 @@ export async function sayExpensesLeft(): Promise<void> {
       )
       continue
     }
+    // `weeks`: their expenses. `cash`: what they have paid out for tokens. `is_run`: whether somebody runs the territory now.
     const { weeks, cash, shut: shutOutIds, is_run } = stillOwed as unknown as StillOwed
     const owedWords = [
       ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),

@@ -9,7 +9,7 @@ export const sameName = (one: string, other: string): boolean => inOneSpelling(o
 
 type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>
 
-/** The product that has exactly this part number already. */
+/** The product that has this part number already. Capitals and blanks make no difference, but leading zeros do. */
 export const takenBy = <P extends Named>(products: P[], part: string): P | undefined =>
   products.find(product => partKey(product.part_no) === partKey(part))
 

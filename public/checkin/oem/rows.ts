@@ -16,7 +16,7 @@ export interface OemRow extends Placed {
   called: string | null
   /** How many units the slip has. */
   qty: number
-  /** What the goods are worth. */
+  /** What the goods are worth by the price list, without the incentive. */
   val: number
   /** The incentive on the slip's lines. */
   inc: number

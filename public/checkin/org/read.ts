@@ -71,6 +71,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const PER = rnPeriodFor(week)
   // The week endings whose sheets decide what the period covers.
   const near = weeksAround(PER)
+  // `internalAnswer`: the throw-away accounts. `slipCounts`: counts of each store's OEM slips, from all years.
   const [internalAnswer, sheetsAnswer, slipCounts, periodOfAll] = await Promise.all([
     rnInternalRead(client),
     rnFetchAll(() =>

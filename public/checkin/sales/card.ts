@@ -48,6 +48,7 @@ function noneOf({ called }: Sales, week: string): string {
 
 /** The table, with a sentence below it. `isWhole`: whether all that makes the rows could be read. */
 function listHtml(sales: Sales, span: string, isWhole: boolean): Markup {
+  // `called`: how many calls there were. `quiet`: how many of them have no row.
   const { rows, called, quiet } = sales
   const accounts = new Set(rows.map(({ account_id }) => account_id)).size
   const others = `, out of ${counted(called, 'call')} made — the other ${quiet} had nothing billed and no incentive paid`
@@ -58,6 +59,7 @@ function listHtml(sales: Sales, span: string, isWhole: boolean): Markup {
 
 function salesCard(data: PeriodReading, week: string): Markup {
   const sales = salesRows(data, page.ACCTS, page.INTERNAL)
+  // `notCounted`: how many documents are neither completed nor void. `internal`: the sums of the throw-away accounts.
   const { rows, notCounted, internal } = sales
   // “week” or “period”.
   const span = pWord(page.PER!)

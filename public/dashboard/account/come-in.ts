@@ -67,6 +67,7 @@ function drawHead(
   { id, name, territory_id }: { id: string; name: string; territory_id: string | null },
   settings: Settings | null,
 ): void {
+  /** The territory that the account is on; null if it is on none. */
   const { TERR } = page
   /** The address that the store's name in the path leads to. */
   const back = rnReturnUrl() ?? `accounts.html?t=${territory_id ?? ''}&a=${id}`

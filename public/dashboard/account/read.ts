@@ -98,7 +98,8 @@ export async function readFigures(id: string, weeks: string[]) {
   /**
    * The answers, in the order of `readAll`. `paidOutside`: documents whose incentives were paid out before this system was used. `paid`: what was
    * paid out to the store's people. `next`: the next planned call. `orders`: special orders that have not arrived yet. `months`: what the account
-   * bought by the old runsheets. `names`: how the shelf spells the part numbers of calls.
+   * bought by the old runsheets. `prices`: what the store charges for services with its parts. `names`: how the shelf spells the part numbers of
+   * calls.
    */
   const [docs, paidOutside, visits, lines, paid, machines, next, orders, months, shelf, prices, names] = answers
   /** The number by which the shelf has a part. Calls may spell it differently. */

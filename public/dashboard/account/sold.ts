@@ -17,7 +17,7 @@ export interface ShelfLine {
 export interface Part {
   key: string
   sold: number
-  /** How many units were put on the shelf. */
+  /** How many units were put on the shelf from the first count to the last. */
   restocked: number
   /** How many stretches from one count to the next the figures are made of. */
   spans: number

@@ -51,7 +51,7 @@ export function accountStats(found: Figures, parts: Part[]): Stat[] {
   const isShown = ({ week_ending }: { week_ending: string | null }) => WEEKS.includes(week_ending ?? '')
   /** The completed documents of the weeks that show, without those whose sales are on the old runsheets. */
   const docs = found.docs.filter(doc => rnCompleted(doc) && isShown(doc)).filter(afterCards(CARDS))
-  /** `unpriced`: how many parts were sold without a price. */
+  /** `revenue`: what the store took for services with these parts. `unpriced`: how many of them sold without a price. */
   const { revenue, unpriced } = totals(parts)
   /** How many documents are neither completed nor void. */
   const waiting = found.docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length

@@ -73,7 +73,7 @@ function sheetState(end: string): Markup {
 
 /** `sales`: the period's documents, OEM slips and calls, one entry for each. `paid`: its payouts without cash tokens. */
 function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }: RepWeek): Markup {
-  /** `list`: the week endings of the period. */
+  /** `list`: the week endings of the period. `open`: whether its sheet still has to be turned in. `startKnown`: whether its first day is known. */
   const { list, open, start, end, startKnown } = per
   const dateRange = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
   const rowHtml = (week: string) => {

@@ -23,6 +23,7 @@ export function appFigures(
   values: ReadonlyMap<string, SlipValue>,
 ): AppFigures {
   const territoryOf = new Map(accounts.map(({ id, territory_id }) => [id, territory_id ?? '']))
+  /** What was sold in each territory and week, without throw-away accounts. */
   const weeks = salesFigures.weeks.filter(({ is_internal }) => !is_internal)
   const slips = salesFigures.slips.filter(slip => rnCompleted(slip) && territoryOf.has(slip.account_id))
   const weekOf = ({ week_ending }: { week_ending: string | null }) => rnSnapWeekEnd(week_ending ?? '')

@@ -65,6 +65,7 @@ function nextYear(): number | undefined {
 }
 
 function drawHead(): void {
+  /** `PLAN`: the year on the screen. `CAN_SET`: whether this login may enter goals. */
   const { PLAN, PLANS, CAN_SET } = quotas
   const next = nextYear()
   $('bookDrop').hidden = !CAN_SET

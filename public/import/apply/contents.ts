@@ -65,7 +65,7 @@ async function replaceContents(
 ): Promise<void> {
   /** What each kit is to contain, by the kit's id. */
   const wanted = byKit(rows)
-  /** For each kit, which contents are to be written and which deleted. */
+  /** For each product, which contents are to be written and which deleted. */
   const changes = parents.map(parent => kitChanges(kits.get(parent) ?? [], wanted.get(parent) ?? []))
   for (const batch of batches(
     changes.flatMap(change => change.written),

@@ -73,7 +73,9 @@ const kindOf = (heading: string): Key | undefined => {
  * whose `current` heading is one for figures: elsewhere they may be a title.
  */
 export function headingsFrom(row: Cell[], first: string[], current: string[]): string[] | null {
+  /** Whether the row has a heading such as "Part #" in the column of the part numbers. `before`: the heading above. */
   const isPart = (before: string, i: number) => HDR.part_no.test(before) && isPartHeading(textIn(row[i]))
+  /** The texts in the row. Over the part numbers, the heading from above stands for the new one. */
   const texts = current.map((before, i) => (isPart(before, i) ? before : textIn(row[i])))
   /** What the row's texts mean as headings. */
   const named = new Set(texts.map(kindOf))

@@ -82,7 +82,7 @@ export interface Parsed {
     renamed: Set<string>
     /** Parts of the workbook that are missing on its tab "OEM Master", although the catalogue says that the manufacturer bills them. */
     untagged: string[]
-    /** How often a part number was repeated within a tab. */
+    /** How often a part number was repeated on a price list. */
     dupes: number
     /** Part numbers that a spreadsheet turned into dates, by tab. */
     dates: { tab: string; date: Date }[]
@@ -196,6 +196,7 @@ const maxFigure = 999_999_999
 /** Reads the cells of one row; what can't be read, or can't be right, is noted. */
 function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['notes']) {
   const note = (written: string) => void unread.push(`${name} row ${from + (row % height)}: ${written}`)
+  /** The figure in a cell. Undefined, and noted, if nobody can read it, or if it is below `least` or too large for the catalogue. */
   const figureFrom = (cell: Cell | undefined, least: number): CellValue<number> => {
     const figure = figureIn(cell, note)
     return figure && (figure < least || figure > maxFigure) ? note(writtenIn(cell)) : figure

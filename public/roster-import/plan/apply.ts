@@ -59,6 +59,7 @@ async function apply(): Promise<void> {
   // What the rep has ticked, by the entries' keys.
   const tickedBefore = new Map([...ticked('add'), ...ticked('fill')].map(entry => [entry.key, entry]))
   tell('applyMsg', 'Checking the accounts again…', 'busy')
+  // The accounts and their people, as they are just before the import writes.
   const before = await readTerritory(territoryId)
   if ('why' in before) return tell('applyMsg', before.why)
   useTerritory(before)

@@ -10,7 +10,7 @@ import { noteCopy } from './copies.ts'
 /** What is copied of a cell. */
 const textOf = (cell: HTMLElement) => (cell.dataset.copyAs ?? cell.textContent).replace(/\s+/g, ' ').trim()
 
-/** The cells to copy, of the whole table or of `onlyRow`, and the number of rows that are held back. */
+/** The cells to copy, of the whole table or of `onlyRow`, and the number of rows that are held back because they have no card number. */
 function rowsToCopy(
   table: HTMLTableElement,
   onlyRow: HTMLTableRowElement | null,
