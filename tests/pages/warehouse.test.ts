@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { quiet, settles, tablet } from './kit.ts'
 import { gate, late, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -64,7 +64,7 @@ test('the deliveries have their place before they come', async () => {
 
 test('a building without a name of its own is not offered', async () => {
   await enter(await worker('warehouse_manager', 'verify'))
-  await page.waitForLoadState('networkidle')
+  await quiet(page)
   expect(await cards()).toBe('pullCard')
   expect([await words('#pullCount'), await words('#pullSub'), await words('#pullEmpty')]).toEqual([
     'nothing waiting',
@@ -154,9 +154,8 @@ test('a reading that left without signal is made again, though it fails after th
   })
   page = await open('warehouse.html', { who: puller, now: '2026-09-28T09:00' })
   await settles(() => asked).toBe(1)
-  await page.waitForLoadState('load')
-  // By now the page waits for nothing but this answer.
-  await settles(() => page.locator('#pullCard').isVisible()).toBe(true)
+  // The page waits for nothing but this answer then.
+  await quiet(page, () => 1)
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   fail()
   await settles(() => words('#pullCount')).toBe('1 waiting')
@@ -193,7 +192,7 @@ test('a double press does not fall on what the first half has brought there', as
   const onCard = await twice('#pullCard h2')
   await page.locator('#pullCard.rnScreen').waitFor()
   await onCard()
-  await page.waitForLoadState('networkidle')
+  await quiet(page)
   expect(await page.locator('#v-queue.on').count()).toBe(1)
 
   await page.locator('#pullRows [data-load]').first().click()
@@ -201,6 +200,6 @@ test('a double press does not fall on what the first half has brought there', as
   const onBack = await twice('#sheetBack')
   await page.locator('#pullCard.rnScreen').waitFor()
   await onBack()
-  await page.waitForLoadState('networkidle')
+  await quiet(page)
   expect(await page.locator('#v-queue.on').count()).toBe(1)
 })
