@@ -694,10 +694,11 @@ test('two people who save one record at once both keep theirs, and of the same b
   ])
 
   site.line.by(together())
-  const said = await save([{ '#f_phone': '1' }, { '#f_phone': '2' }])
+  // Both forms know the same of this box, so it doesn't matter whose save comes first.
+  const said = await save([{ '#f_postal_code': '1' }, { '#f_postal_code': '2' }])
   const first = said.indexOf('Saved.')
   expect(said[1 - first]).toBe(
-    `Failed: This has changed since you opened it: Phone is ${first + 1} now. Save again to put yours in its place.`,
+    `Failed: This has changed since you opened it: ZIP is ${first + 1} now. Save again to put yours in its place.`,
   )
 })
 
