@@ -705,7 +705,7 @@ test('past visits that come late take nobody off a sheet, and a finished call sh
   await openStore(alder)
   await settles(() => words('#sheetPaper')).toMatch(/already raised on this call/)
   late.open()
-  await page.waitForLoadState('networkidle')
+  await quiet(page)
   expect(await page.locator('.view.on').getAttribute('id')).toBe('v-sheet')
 
   await toList()
