@@ -129,7 +129,13 @@ const press =
 const record = { page: 'accounts.html', save: '.saveDetail:visible', said: '#cardSettings .saveMsg' }
 const settings = { ...record, before: press('#cardSettings h2') }
 const ofStore = (column: string) => `select ${column} from rn_account_settings`
-const catalogue = { page: 'catalog.html', before: press('#rows tr'), save: '#save', said: '#saveMsg' }
+const catalogue = {
+  page: 'catalog.html',
+  // A part can be saved once its kit contents have come.
+  before: (page: Page) => press('#rows tr')(page).then(() => quiet(page)),
+  save: '#save',
+  said: '#saveMsg',
+}
 
 const ofDistributor = (column: string) => `select ${column} from rn_distributor_settings`
 const rules = { page: 'app.html?v=orgsettings', save: '#rulesSave', said: '#rulesMsg' }
