@@ -44,7 +44,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   $('arrival').textContent = rnTakeArrivalMessage()
 }
 
-/** The territory to open: that of the account in the address, else `wanted`. The address is corrected, too: tabs and links go by it. */
+/** The id of the territory to open: that of the account in the address, else `wanted`. The address is corrected, too: tabs and links go by it. */
 async function territoryOf(wanted: string | null): Promise<string | null> {
   const account =
     page.WANT_A && (await client.from('accounts').select('territory_id').eq('id', page.WANT_A).maybeSingle()).data

@@ -42,6 +42,7 @@ interface IncentiveCounts {
   save: () => Promise<boolean>
 }
 
+/** All that the accounts page knows. */
 export const page = {
   /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
@@ -65,7 +66,7 @@ export const page = {
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
   /** The ids of the price lists that the territory carries; empty where it carries all. */
   CARRIED: [] as string[],
-  /** Whether accounts and settings were read from the backend, not from the device's copy. */
+  /** Whether accounts and settings were read from the backend, not from the device's copy, and the price lists from either. */
   LIST_READ: false,
   /** The types that an account can have, such as dealership or independent. */
   ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],

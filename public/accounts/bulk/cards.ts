@@ -48,12 +48,16 @@ export interface ReviewedCard extends CardReading {
    * (`isWhole`).
    */
   isOld: boolean
+  /**
+   * Whether somebody wants all of the card, and not only its calls. True from the beginning, unless the card `isOld`. Beside a newer workbook of the
+   * store, only the calls are imported all the same (`isTakenWhole`).
+   */
   isWhole: boolean
-  /** Whether people are removed whom the card's spiff tab doesn't list. */
+  /** Whether people who came from an earlier workbook are removed if this card's spiff tab doesn't list them. */
   leavers: boolean
   /** Whether the card's payout accounts replace those on file. */
   payouts: boolean
-  /** What became of the card; blank until it is imported. */
+  /** What became of the card; blank until all of it is imported, or its account is requested. */
   done: '' | 'imported' | 'sent for approval' | 'waiting for approval'
 }
 
@@ -110,8 +114,8 @@ function accountOf(reading: CardReading, file: string, onFile: OnFile) {
 }
 
 /**
- * For a card that makes a new store: the account on file, or the other card, with the same customer number. The stores of a chain's workbook share
- * theirs, and are left out.
+ * For a card that makes a new store: the account on file, or the other ticked card, with the same customer number. The stores of a chain's workbook
+ * share theirs, and are left out.
  */
 export function otherWithNumber(
   row: ReviewedCard,
@@ -140,7 +144,10 @@ function otherWorkbooksOf(row: ReviewedCard, rows: ReviewRow[]): ReviewedCard[] 
   return rows.filter(isImportable).filter(each => each !== row && isSame(each))
 }
 
-/** The newest workbook of the same store, if it is newer than this one. Only the newest is imported whole; the others bring only their calls. */
+/**
+ * The newest of the store's other workbooks that are ticked, if it is newer than this one. Only the newest is imported whole; the others bring only
+ * their calls.
+ */
 export const newerOf = (row: ReviewedCard, rows: ReviewRow[]): ReviewedCard | undefined =>
   otherWorkbooksOf(row, rows)
     .filter(({ use, age }) => use && byAge(age, row.age) > 0)
@@ -198,10 +205,11 @@ function ageFlags({ age }: CardReading, existingAccount: Account | null, { bring
 /** Proposes what becomes of a card. The cards of copied workbooks, and of stores in other territories, are skipped. */
 export function reviewCard(reading: CardReading, file: string, onFile: OnFile): ReviewRow {
   const accountFound = accountOf(reading, file, onFile)
-  // `existingAccount`: the account that the card updates; null if it makes a new one. `secondName`: what that account is called.
+  // `existingAccount`: the account that the card updates; null if it makes a new one. `secondName`: what the account is called, or will be.
   const { exists: existingAccount, secondName } = accountFound
   if (existingAccount?.territory_id && existingAccount.territory_id !== onFile.territory)
     return { file, name: secondName, skip: 'already in another territory' }
+  // The store on file that the workbook's file is named after, if the card was copied for it from another store's.
   const copiedForStore = reading.store === null && copiedFor(file, reading.name, existingAccount, onFile.accounts)
   if (copiedForStore) return { file, name: secondName, skip: copyWords(copiedForStore) }
   return {
@@ -238,7 +246,7 @@ export function findAccountAgain(row: ReviewedCard, onFile: OnFile): void {
   assign(row, found, { name: found.secondName, listOnFile, list: listOnFile ?? row.list })
 }
 
-/** The settings for which a card has another value than its account. */
+/** The settings for which a card has another value than its account. Settings that either of them leaves blank don't count. */
 export const conflictsOf = ({ card, spiff, exists }: ReviewedCard, { settings }: OnFile): SettingConflict[] =>
   exists ? cardConflicts(card, spiff, settings.get(exists.id)) : []
 

@@ -125,7 +125,7 @@ function peopleNote({ exists, spiff, leavers, payouts }: ReviewedCard): Markup |
   const peopleOnFile = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
   if (!spiff.ok) return false
   const mergedPeople = mergeSpiff(peopleOnFile, spiff.people)
-  const [leavingNames, changedAccounts] = [
+  const [leavingNames, payoutChanges] = [
     peopleGone(peopleOnFile, mergedPeople),
     accountChanges(peopleOnFile, mergedPeople),
   ]
@@ -136,9 +136,9 @@ function peopleNote({ exists, spiff, leavers, payouts }: ReviewedCard): Markup |
         <span>${goldNote(`take off ${counted(leavingNames.length, 'person', 'people')} the spiff tab does not list: ${leavingNames.join(', ')}`)}</span></label>`
     }
     ${
-      changedAccounts.length > 0 &&
+      payoutChanges.length > 0 &&
       html`<label class="tick"><input type="checkbox" data-payouts${payouts && html` checked`}>
-        <span>${goldNote(`change ${accountChangeWords(changedAccounts)}`)}</span></label>`
+        <span>${goldNote(`change ${accountChangeWords(payoutChanges)}`)}</span></label>`
     }`
 }
 

@@ -81,7 +81,7 @@ export function visitNote({ added, repaired, skipped }: Imported, dates: Reading
 export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }): string =>
   `calls ${everyWeeks(weeks)} (estimated from ${counted(calls, 'call')})`
 
-/** Says whom the spiff tab lists, whom it no longer lists (`gone`), and for whom it has another payout account (`moved`). */
+/** Says how many people the spiff tab lists, whom it no longer lists (`gone`), and for whom it has another payout account (`moved`). */
 export const peopleNotes = (
   { advisors, technicians }: { advisors: number; technicians: number },
   { gone, moved }: PeopleImport,

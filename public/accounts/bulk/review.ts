@@ -17,6 +17,7 @@ import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
 
+/** The cards that can be imported, ticked or not: all that are not skipped. */
 const reviewedCards = () => bulk.CARDS.filter(isImportable)
 /** Cards that have no price list yet, and can be given one. */
 const cardsWithoutList = () => reviewedCards().filter(row => !row.list && isFillable(row))

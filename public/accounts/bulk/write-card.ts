@@ -101,7 +101,7 @@ function settingsToWrite(
   }
 }
 
-/** What became of a card. `problems`: the steps that failed, and why; `notes`: what was imported. */
+/** What became of a card. `problems`: the steps that failed, and why; `notes`: what was imported, and what was left as it is. */
 interface CardOutcome {
   is: 'written'
   problems: string[]
@@ -168,6 +168,7 @@ export async function writeCard(row: ReviewedCard, account: string): Promise<Fai
     const asked = await askForTerms(row.exists!, termsToRequest)
     if (noteOutcome('terms', asked.failed)) notes.push(asked.note!.replace(/\.$/, ''))
   }
+  // `card`: what the workbook says of the store itself, its contacts among it. `spiff`: the people on its spiff tab.
   const { shelf, spiff, card } = row
   if (shelf.ok) {
     const lines = applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)

@@ -111,8 +111,7 @@ function drawBanner(tally: ImportTally, cards: ReviewedCard[]): void {
   // `incomplete`: the names of the accounts for which some steps failed. The others are numbers of cards.
   const { processed, created, updated, failed, incomplete } = tally
   const skipped = bulk.CARDS.filter(row => !isImportable(row)).length
-  // Leaves out cards that have only become a request: they have no account yet that could lack anything.
-  // How many accounts still lack their number or a price list.
+  // How many accounts still lack their number or a price list. A card that has only become a request has no account yet that could lack anything.
   const lacking = cards.filter(row => row.exists && lackingWords(row).length).length
   const title = failed
     ? 'Import finished with failures'

@@ -10,7 +10,8 @@ import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 const BULK_HIDE_KEY = 'rn.bulktype.hidden'
 
 /**
- * Accounts without a type. The territory's own accounts, such as the one for write-offs, need none: they are neither dealerships nor independents.
+ * The territory's accounts without a type, as far as their settings were read. Its own accounts, such as the one for write-offs, need none: they are
+ * neither dealerships nor independents.
  */
 const unclassifiedHere = (): Account[] =>
   page.ACCTS.filter(({ id }) => {

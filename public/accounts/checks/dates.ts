@@ -13,6 +13,7 @@ let DATECHK: Doubt[] = []
 
 const say = (words: string, tone?: Tone) => tell('checkMsg', words, tone)
 
+/** Reads the calls whose date or week ending is unusual. `doubtsAmong` picks those for which it can't be true. */
 async function readDoubtfulVisits() {
   await distributorRules
   return forIds(

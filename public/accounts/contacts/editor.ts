@@ -54,9 +54,13 @@ export async function applyCardContacts(
 export function fillContacts(prefix: Prefix, fromCard: Omit<TypedContact, 'id'>[]): void {
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
     // The row in the editor that has the same title.
-    const onCard = typedContacts[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
-    if (!onCard) typedContacts[prefix].push({ ...given, id: crypto.randomUUID() })
-    else assign(onCard, { name: onCard.name.trim() || given.name, email: onCard.email.trim() || given.email })
+    const rowWithTitle = typedContacts[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
+    if (!rowWithTitle) typedContacts[prefix].push({ ...given, id: crypto.randomUUID() })
+    else
+      assign(rowWithTitle, {
+        name: rowWithTitle.name.trim() || given.name,
+        email: rowWithTitle.email.trim() || given.email,
+      })
   }
   renderContacts(prefix)
 }

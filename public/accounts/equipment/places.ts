@@ -18,7 +18,7 @@ type Location = NonNullable<Awaited<ReturnType<typeof readLocations>>['data']>[n
 /** The reading of the stock locations, under way or done; undefined before the first, and after a failure. */
 let locationsRead: Promise<{ data: Location[] | null }> | undefined
 
-/** The distributor's stock locations, read only once. After a failure the next call reads again. */
+/** The distributor's active stock locations, read only once. After a failure the next call reads again. */
 async function equipLocations(): Promise<Location[]> {
   const { data } = await (locationsRead ??= Promise.resolve(readLocations()))
   if (!data) locationsRead = undefined

@@ -120,9 +120,11 @@ const isImportNote = (notes: string) => /^imported from the runsheet/i.test(note
 function callDetail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup {
   const lostLines = lines.filter(({ lost_qty }) => Number(lost_qty ?? 0) > 0)
   const lostValue = ({ lost_unit_value, lost_qty }: Line) => Number(lost_unit_value ?? 0) * Number(lost_qty ?? 0)
+  // The lines that were counted, and those of which the store got or returned anything.
   const workedLines = lines
     .filter(line => line.counted !== null || deliveredQty(line))
     .sort((a, b) => a.part_no.toUpperCase().localeCompare(b.part_no.toUpperCase()))
+  // How much the store got, and below that what was ordered, if it differs.
   const orderedCell = (line: Line) =>
     html`<td class="n${deliveredQty(line) < 0 && ' gold'}">${deliveredQty(line) ? withCommas(deliveredQty(line)) : '—'}${
       line.delivered !== null &&
@@ -155,16 +157,16 @@ function callDetail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Ma
 function callRow(call: Call, { VH_LINES, VH_DOCS, VH_OPEN }: History): Markup {
   const lines = VH_LINES.get(call.id) ?? []
   const sums = sumsOf(lines)
-  const isOpen = VH_OPEN.has(call.id)
+  const isUnfolded = VH_OPEN.has(call.id)
   return html`<tr class="vh click" data-visit="${call.id}">
-    <td><button type="button" class="btn quiet" aria-expanded="${String(isOpen)}">${isOpen ? '▾' : '▸'} ${usDate(call.visit_date)}</button></td>
+    <td><button type="button" class="btn quiet" aria-expanded="${String(isUnfolded)}">${isUnfolded ? '▾' : '▸'} ${usDate(call.visit_date)}</button></td>
     <td class="wide900">${usDate(call.week_ending) || '—'}</td>
     <td>${stateCell(call, sums)}</td>
     <td class="n wide600">${sums.counted || '—'}</td>
     <td class="n">${sums.units ? withCommas(sums.units) : '—'}${sums.returned > 0 && html`<br><small class="gold">${withCommas(sums.returned)} returning</small>`}</td>
     <td class="below">${vhDocLinks(call, VH_DOCS.get(call.id) ?? [])}${call.carried_by_rep && html`<div><small class="muted">carried by the rep</small></div>`}</td>
     <td class="wide900">${savedAt(call.updated_at)}</td>
-  </tr>${isOpen && html`<tr class="vhMore"><td colspan="7">${callDetail(call, lines)}</td></tr>`}`
+  </tr>${isUnfolded && html`<tr class="vhMore"><td colspan="7">${callDetail(call, lines)}</td></tr>`}`
 }
 
 export const historyTable = (

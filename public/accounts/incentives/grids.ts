@@ -36,7 +36,7 @@ const figureCell = (text: string, title?: string): Markup =>
 /** The date of somebody's last pay is highlighted after so many days. */
 const LONG_AGO_DAYS = 45
 
-/** What is under a person's name: when they were last paid. */
+/** What is under a person's name: the last day of the week for which they were last paid. */
 export function paidUnder({ id }: Payee): Markup {
   const last = spiff.LAST_PAID.get(id)
   if (!last) return html`<i>not yet paid</i>`

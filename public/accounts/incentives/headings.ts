@@ -17,7 +17,7 @@ function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): 
 
 export const headingOf = (column: Column): string => column.label || derivedLabel(column)
 
-/** Sorts columns: cash tokens, then services, then the tokens that Ford and GM pay for, and last the services that they pay for. */
+/** Sorts columns: first those that neither Ford nor GM pays for, then those that they pay for. In both parts, tokens come before services. */
 export const sortColumns = (columns: Column[]): Column[] =>
   columns.toSorted(
     (a, b) =>

@@ -70,6 +70,7 @@ let lastTotalShown: { lines: Line[]; values: string } | null = null
  * have changed: late answers redraw the card at any time.
  */
 function showTotal(): void {
+  // What the parts people get of the spiff pot, and of the OEM pot.
   const { spiff: spiffMoney, oem: oemMoney } = allocated()
   const gridTotals = bodyKind() === 'grids' ? COUNTED.map(group => totalsOnScreen.get(group)!) : []
   const cash = gridTotals.reduce((sum, totals) => sum + totals.cash, 0)

@@ -33,7 +33,7 @@ function hiddenColumnsNote(): Markup | false {
 function potLine(): Markup {
   // `docs`: how many documents count. `outside`: the money of those that were paid out before this system was in use; `outsideN`: how many these are.
   const { spiff: spiffMoney, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
-  // What was paid from each pot; what is entered and not yet paid (`owed`); and the day of the last payment (`last`).
+  // What was paid from each pot, without cash; what is entered and not yet paid (`owed`); and the last day of the week that was paid last (`last`).
   const { POT_PAID: paidMoney } = spiff
   // What each pot has collected and paid, in words. A pot that was never used is left out.
   const clauses = [potWords('Spiff', spiffMoney, paidMoney.spiff), potWords('OEM', oem, paidMoney.oem)].filter(

@@ -16,6 +16,7 @@ interface Offer {
   name: string
 }
 
+/** The columns that the grid of an account could get. */
 export interface Proposal {
   /** For each group, the columns by service and those by amount; and the technicians' columns for tokens. */
   offers: Record<CountedGroup, Record<Shape, Offer[]>>

@@ -149,7 +149,7 @@ const emptyReading = () => ({
   LAST_PAID: new Map<string, string>(),
   /** The documents that fill the pots, newest first. Some may be left out (`outside`). */
   POT_DOCS: [] as PotDocument[],
-  /** What was paid from each pot; what is entered and not yet paid (`owed`); and the day of the last payment. */
+  /** What was paid from each pot, without cash; what is entered and not yet paid (`owed`); and the last day of the week that was paid last. */
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
 })
 
@@ -329,7 +329,7 @@ export function payOf(group: Group): 'card' | 'cash' | null {
 /** Whether the week on screen is over. What it paid has been handed out by then, so it can't be paid in another way any more. */
 export const isWeekOver = (): boolean => !!spiff.SHOWN_WEEK && spiff.SHOWN_WEEK < rnPayWeek()
 
-/** How a count is paid: by saved lines that stay as they are, and by a new line for the rest, as set today. */
+/** How a count is paid: by saved lines that stay as they are (`kept`), and by a new line for the rest (`more`). */
 export interface CountPayment {
   kept: Line[]
   more: { qty: number; rate: number; method: string } | null

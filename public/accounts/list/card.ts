@@ -31,6 +31,7 @@ const draftPrefix = 'rn.draft.'
 
 /** The stores with all that the list shows of them. Only admins see the territory's own account for promotions. */
 function makeStores(): Store[] {
+  // What the page knows besides the accounts and their settings.
   const known = {
     areSettingsRead: page.SETTINGS_READ,
     listNames: new Map(page.LISTS.map(({ id, name }) => [id, name])),
@@ -68,7 +69,7 @@ function drawSummary(): void {
   draw($('listSub'), joined([joined([...doneWords, listWords], ' '), ...requestClauses(page.REQS, mayClear)]))
 }
 
-/** The live stores or the retired ones, whichever the list shows. */
+/** The live stores or the retired ones, whichever the list shows, before the filter and the buttons above it are applied. */
 const shownStores = () => stores.filter(({ isRetired }) => isRetired === showsRetired)
 
 /** Buttons that show only the stores with an overdue call, or only those with a visit to resume. */
@@ -79,6 +80,7 @@ function drawNeedButtons(): void {
   if (need && !count(need)) need = null
   const button = (what: Need, words: string) =>
     html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
+  // Whether the accounts were read, but not all that the list says of them.
   const isIncomplete = !page.UNREAD && page.MISSING.size > 0
   // Whether the page can tell at all that no call is overdue.
   const isKnown = !isIncomplete && page.LASTCALL && shownStores().length > 0
@@ -129,7 +131,7 @@ async function removeRequest(request: string): Promise<void> {
 
 async function estimateFrequencies(button: HTMLButtonElement): Promise<void> {
   assign(button, { textContent: 'estimating…', disabled: true })
-  // `thin`: the accounts with too few calls for an estimate.
+  // `thin`: the accounts whose calls are too few for an estimate, or too far apart.
   const { set, thin, error } = await fillFrequency(
     stores.filter(({ isRetired, lacksWeeks }) => lacksWeeks && !isRetired).map(({ id }) => id),
   )

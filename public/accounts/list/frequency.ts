@@ -7,7 +7,7 @@ import { estimateFrequency } from './estimate.ts'
 interface FillResult {
   /** The accounts that were given a frequency, with the number of calls that it was estimated from. */
   set: { id: string; weeks: number; calls: number }[]
-  /** The ids of the accounts with too few calls to tell. */
+  /** The ids of the accounts whose calls are too few to tell, or too far apart. */
   thin: string[]
   /** Why the frequencies could not be estimated or saved. */
   error?: string
@@ -15,11 +15,11 @@ interface FillResult {
 
 /** Estimates and saves the frequency of accounts that have none. */
 export async function fillFrequency(accounts: string[]): Promise<FillResult> {
-  // The accounts for which a frequency was estimated, and the ids of those with too few calls to tell.
-  const [estimated, withFewCalls]: [FillResult['set'], string[]] = [[], []]
+  // The accounts for which a frequency was estimated, and the ids of those for which none could be.
+  const [estimated, withoutEstimate]: [FillResult['set'], string[]] = [[], []]
   const failedWith = (error: { message: string } | null): FillResult => ({
     set: [],
-    thin: withFewCalls,
+    thin: withoutEstimate,
     error: error?.message ?? NO_SIGNAL,
   })
   // The ids of the accounts that have no frequency on file either. The page may be out of date.
@@ -50,7 +50,7 @@ export async function fillFrequency(accounts: string[]): Promise<FillResult> {
   for (const id of accountsToFill) {
     const found = estimateFrequency(dates.get(id) ?? [])
     if (found) estimated.push({ id, ...found })
-    else withFewCalls.push(id)
+    else withoutEstimate.push(id)
   }
   const savedIds = new Set<string>()
   for (const [weeks, sameWeeks] of grouped(estimated, one => one.weeks)) {
@@ -66,5 +66,5 @@ export async function fillFrequency(accounts: string[]): Promise<FillResult> {
       for (const row of data) savedIds.add(row.account_id)
     }
   }
-  return { set: estimated.filter(({ id }) => savedIds.has(id)), thin: withFewCalls }
+  return { set: estimated.filter(({ id }) => savedIds.has(id)), thin: withoutEstimate }
 }

@@ -21,10 +21,11 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
   const live = stores.filter(({ isRetired }) => !isRetired)
   const count = (is: (store: Store) => boolean) => live.filter(is).length
   const retiredCount = stores.length - live.length
-  const retiredButton = showsRetired
+  // The button that shows the retired accounts, or the live ones again.
+  const switchButton = showsRetired
     ? linkButton('retired', 'back to the live accounts')
     : retiredCount > 0 && linkButton('retired', `${retiredCount} retired`)
-  if (!live.length) return joined(['No live accounts', retiredButton])
+  if (!live.length) return joined(['No live accounts', switchButton])
 
   const notSetUp = count(({ isConfigured }) => isConfigured === false)
   // Whether the page knows of every live store if it was set up.
@@ -36,7 +37,7 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
     notSetUp > 0 && html`<span class="gold">${notSetUp} still need a price list</span>`,
     withoutFrequency > 0 &&
       html`${withoutFrequency} with no call frequency — ${linkButton('estimate', 'estimate from their history')}`,
-    retiredButton,
+    switchButton,
   ])
 }
 

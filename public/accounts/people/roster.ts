@@ -37,7 +37,7 @@ export type Person = Record<Column, string> & {
   id: string
   /** The person's group: `advisor`, `technician` or `parts`. */
   kind: string
-  /** Who has listed the person: a workbook (`spiff-tab`), or somebody here (`manual`). */
+  /** Where the person comes from: a workbook (`spiff-tab`), somebody's typing here (`manual`), a signature or the bank's list. */
   source: string
   /** When the person was retired; null for everybody else. */
   retired_at: string | null
@@ -115,6 +115,7 @@ export function missingWords(people: Person[]): string {
 export interface CardPerson {
   name: string
   kind: 'advisor' | 'technician'
+  /** The person's Employee ID in the list for the bank, not the id of a row. */
   employee_id?: string | null
   account_number?: string | null
   address?: string | null
@@ -128,7 +129,7 @@ export interface CardPerson {
  * payouts refer to it, and are no longer retired. Everybody else stays as they are: people who were typed, moved or retired by hand, for instance.
  */
 export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
-  // People whom the import leaves alone, because somebody has typed or corrected them here.
+  // People whom the import leaves alone: they were typed or corrected here, or don't come from a workbook.
   const untouched = existing.filter(({ source }) => source !== 'spiff-tab')
   const untouchedNames = new Set(untouched.map(({ name }) => norm(name)).filter(Boolean))
   const fromEarlierCard = existing.filter(({ source }) => source === 'spiff-tab')

@@ -85,7 +85,7 @@ export async function saveEmployees(
 
 /** What an import of people answers. */
 export interface PeopleImport {
-  /** The names of people whom the workbook doesn't list. */
+  /** The names of people who came from an earlier workbook, and whom this one doesn't list. */
   gone: string[]
   /** People for whom the workbook has another payout account. */
   moved: ReturnType<typeof accountChanges>
@@ -93,15 +93,15 @@ export interface PeopleImport {
 
 /** What an import does to people who are on file already. */
 export interface ImportWishes {
-  /** Whether people are removed whom the workbook's spiff tab doesn't list. */
+  /** Whether people who came from an earlier workbook are removed if this one's spiff tab doesn't list them. */
   leavers: boolean
   /** Whether the payout accounts of the workbook replace those on file. */
   payouts: boolean
 }
 
 /**
- * Imports the people of a workbook's spiff tab into an account, which need not be open. Returns whom the tab doesn't list and whose payout account
- * differs, or why the import failed.
+ * Imports the people of a workbook's spiff tab into an account, which need not be open. Returns whom the tab no longer lists and whose payout
+ * account differs, or why the import failed.
  */
 export async function importSpiffEmployees(
   account: string,

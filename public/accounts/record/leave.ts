@@ -53,7 +53,7 @@ function discardDetail(): void {
   void readLacking()
 }
 
-/** Whether the record may be left. */
+/** Asks about unsaved work, if there is any, and saves or drops it. Returns whether the record may be left. */
 export async function leaveDetail(): Promise<boolean> {
   await savingDone()
   const mayLeave =
@@ -129,7 +129,7 @@ async function followAddress(): Promise<void> {
   show('list')
 }
 
-/** Whether a card that fills the screen, as on a phone, may close. */
+/** Asks about unsaved work before a card closes that fills the screen, as on a phone. Returns whether it may close. */
 async function rnScreenGuard(card: HTMLElement): Promise<boolean> {
   const account = page.CURRENT
   if (!account) return true

@@ -38,8 +38,8 @@ export async function saveList<L extends List>(
   along: (line: ListLine) => Partial<Row<L>> = () => ({}),
 ): Promise<{ rows: Row<L>[] } | { why: string }> {
   // To the compiler people are contacts, too: the two tables share the columns that are used here.
-  const one = list as 'rn_account_contacts'
-  const table = () => client.from(one)
+  const tableName = list as 'rn_account_contacts'
+  const table = () => client.from(tableName)
   const rowsAnswer = await rnFetchAll(() => table().select('*').eq('account_id', account_id), ['sort', 'id'])
   if (!isLive(rowsAnswer)) return { why: rowsAnswer.error?.message ?? NO_SIGNAL }
   // The rows on file, by id.
@@ -63,7 +63,7 @@ export async function saveList<L extends List>(
     const line = stored.get(id as string) ?? [...known, ...now].find(one => one.id === id)
     return (possibleValues((line as Partial<Row<L>> | undefined)?.name)[0] as string | null | undefined) ?? 'somebody'
   }
-  const written = await saveRows(client, one, all as FormRow<typeof one>[], (field, stands, { id }) =>
+  const written = await saveRows(client, tableName, all as FormRow<typeof tableName>[], (field, stands, { id }) =>
     sayValueNow(columnLabels[field] ?? field, stands, nameOf(id)),
   )
   const why = refusal(written, 0)

@@ -41,6 +41,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   // Resolves when all cards have read what they show.
   const reads = readCards(account)
   // Reads what the page still lacks of this account: the reading of all accounts (`readAllDetails`) may not have come to it yet, or got no answer.
+  // `missing`: what could not be read this time either, such as the shelf; undefined if all was.
   const [missing] = await Promise.all([
     readMissing(id),
     Promise.race([reads, new Promise(done => setTimeout(done, maxWait[shownBefore]))]),

@@ -49,6 +49,7 @@ async function isItsCard(account: Account, card: Card, file: string): Promise<bo
   const name = nameOnCard(card)
   const isOtherNumber = !!numberOnCard && !!numberHere && normPart(numberOnCard) !== normPart(numberHere)
   const isOtherName = !!name && norm(name) !== norm(account.name)
+  // The other store that the file is named after, if the card itself has another name.
   const otherStore = copiedFor(file, name, account, page.ALL)
   if (!otherStore && !isOtherNumber && (numberOnCard || numberHere || !isOtherName)) return true
   return rnConfirm(
@@ -115,7 +116,7 @@ function readVisits(book: WorkBook, file: string, onCard: CardImport['shelf']): 
     : parseVisits(wb, onCard.ok ? onCard.items : [], keyOf, rnVisitDateCheck)
 }
 
-/** The saved rows that nobody has typed by hand: a workbook may remove them, and the next one list them again. */
+/** The saved rows that nobody has typed by hand. A workbook may remove those that came from an earlier one, and the next one list them again. */
 const savedRows = <R extends { source: string }>(rows: R[] = []): R[] =>
   rows.filter(({ source }) => source !== 'manual')
 

@@ -13,6 +13,7 @@ export const setRoster = (rows: () => Counted[]): void => {
   roster = rows
 }
 
+/** How many people of a group the People card lists, without those who are retired or have no name. */
 const countListed = (kind: string | undefined) =>
   roster().filter(person => person.kind === kind && !person.retired_at && person.name?.trim()).length
 

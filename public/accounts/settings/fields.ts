@@ -8,6 +8,7 @@ interface Field {
   group: 'acct' | 'bill' | 'ppl'
   column: keyof Settings
   label: string
+  /** What the box takes. For `terms` and `list` it is a list to choose from. */
   kind: 'text' | 'number' | 'notes' | 'terms' | 'list'
   /** A remark beside the box. */
   hint?: string

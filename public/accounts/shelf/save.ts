@@ -158,6 +158,7 @@ function planShelf(
         plan.ask.push({ line: id, part_no: line.part_no, triplet, inForce, request })
       assign(now, sharesOf(inForce))
     }
+    // What stays noted of the figures that the store's own manager has changed.
     const marks = onFile ? marksLeft(line, was, onFile, typed) : shop_edits
     plan.rows.push({
       key: { id },

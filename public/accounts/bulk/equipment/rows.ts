@@ -45,7 +45,7 @@ export type MachineOnFile = Pick<
 export function machineRows(review: EquipmentReview, machinesOnFile: Map<string, MachineOnFile>): MachineRow[] {
   // How many machines have had the same key so far. Machines that are alike get an id each.
   const seenCount = new Map<string, number>()
-  const nextId = (alike: string) => idFor(`${alike} ${seenCount.get(alike) ?? 0}`)
+  const nextId = (key: string) => idFor(`${key} ${seenCount.get(key) ?? 0}`)
   const row = ({ tab }: MatchedTab, account_id: string, machine: Machine): MachineRow => {
     // The id is made from what stays the same: the serial number, because date and cost may be corrected in the workbook later. Without a serial
     // number, it is made from the date.
@@ -54,10 +54,10 @@ export function machineRows(review: EquipmentReview, machinesOnFile: Map<string,
     const preferredKey = machine.serial_no ? keyBy(machine.serial_no) : keyByDate
     // A machine that was imported before the workbook had its serial number keeps its old id, which was made from its date. If it has no date, the
     // old id would fit any machine of this part. Then it is kept only if the machine on file with that id is still at the store.
-    const isKnown = machine.placed_on
+    const keepsOldId = machine.placed_on
       ? machinesOnFile.has(nextId(keyByDate))
       : machinesOnFile.get(nextId(keyByDate))?.removed_on === null
-    const chosenKey = !machinesOnFile.has(nextId(preferredKey)) && isKnown ? keyByDate : preferredKey
+    const chosenKey = !machinesOnFile.has(nextId(preferredKey)) && keepsOldId ? keyByDate : preferredKey
     const id = nextId(chosenKey)
     seenCount.set(chosenKey, (seenCount.get(chosenKey) ?? 0) + 1)
     return {

@@ -36,6 +36,7 @@ function addAgreeRow(): void {
   boxIn(row, 'part').focus()
 }
 
+/** The machines that are lent to the store and on no agreement, the latest first. */
 const machinesWithoutAgreement = () =>
   equipment.EQUIP_ROWS.filter(machine => isLent(machine) && !machine.agreement_id).toSorted((a, b) =>
     (b.placed_on ?? '').localeCompare(a.placed_on ?? ''),
@@ -49,13 +50,13 @@ export const machineDetails = ({ serial_no, placed_on, cost }: Partial<Machine>)
 
 /** Lists the machines at the store that are on no agreement. What was ticked stays ticked. */
 function drawAlreadyThere(): void {
-  const old = machinesWithoutAgreement()
+  const notCovered = machinesWithoutAgreement()
   const tickedIds = readTickedIds()
-  $('agreeOldCount').textContent = old.length ? `(${old.length})` : ''
-  $('agreeShowOld').textContent = `Also cover ${counted(old.length, 'machine')} already on site`
+  $('agreeOldCount').textContent = notCovered.length ? `(${notCovered.length})` : ''
+  $('agreeShowOld').textContent = `Also cover ${counted(notCovered.length, 'machine')} already on site`
   draw(
     $('agreePick'),
-    html`${old.map(
+    html`${notCovered.map(
       machine => html`<label class="tick"><input type="checkbox" value="${machine.id}" ${tickedIds.includes(machine.id) && html`checked`}>
       <span><b>${machine.part_no}</b>${machine.description && ` - ${machine.description}`}${machineDetails(machine)}</span></label>`,
     )}`,

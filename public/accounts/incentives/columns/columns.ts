@@ -82,6 +82,7 @@ export async function addColumn(group: CountedGroup): Promise<string | null> {
   const sentKey = [account.id, group, defaults.rate].join('|')
   const id = unansweredIds.get(sentKey) ?? crypto.randomUUID()
   unansweredIds.set(sentKey, id)
+  // `isHeard`: whether there was an answer. `column`: null if the column could not be added.
   const { column, why, isHeard } = await insertColumn(account, { id, ...defaults })
   if (isHeard) unansweredIds.delete(sentKey)
   if (spiff.FOR !== account.id) return null

@@ -55,6 +55,7 @@ function takeAnswer({ dataset }: HTMLElement): void {
   if (line) void focusNextQuestion(applyAnswer(line))
 }
 
+/** Takes over a typed amount: somebody's share of a payee's money, or what the report pays a person. */
 function takeTyped({ target }: Event): void {
   const { dataset, value } = target as HTMLInputElement
   const { person, share, payPot } = dataset

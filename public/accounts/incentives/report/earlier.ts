@@ -8,8 +8,8 @@ const ADDS_WARNING =
   'Importing again ADDS to what is there rather than replacing it, so everybody on this report would be paid twice.'
 
 /**
- * Whether the report's counts are on the grid already, and not saved yet. Reports are compared by their periods, or by their files if either report
- * names no period.
+ * Whether the grid holds unsaved counts of a report that has some of the same days. If either report names no period, the names of their files are
+ * compared instead.
  */
 function isOnGrid({ file, period_start, period_end }: Report): boolean {
   const { REPORT } = spiff

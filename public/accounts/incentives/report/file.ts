@@ -26,6 +26,7 @@ let lastDrop = 0
 /** Reads a dropped report, and shows what it would do. If another account was opened meanwhile, nothing is shown. */
 export async function takeReport(file: File): Promise<void> {
   const dropNumber = ++lastDrop
+  // The id of the account on which the file was dropped.
   const { FOR } = spiff
   /** Whether this file is still the one that was dropped last, on the account that is still open. */
   const isWanted = () => dropNumber === lastDrop && spiff.FOR === FOR

@@ -7,7 +7,7 @@ import { catalogue, placeLines } from './place.ts'
 import type { ReportPayees } from './plan.ts'
 import type { Report } from './read.ts'
 
-/** How many lines went into the grid, and into how many people's rows; and how many lines wait for an answer. */
+/** How many lines went into the grid, how many of the people on it the report pays, and how many lines wait for an answer. */
 interface FillCounts {
   lines: number
   people: number

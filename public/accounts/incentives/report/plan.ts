@@ -28,6 +28,7 @@ export interface ReportSection {
   payees: ReportPayee[]
 }
 
+/** Whom a report pays, by its sections, and what it pays the parts department. */
 export interface ReportPayees {
   sections: ReportSection[]
   /** The money of the parts department, which the report doesn't divide among its people. */

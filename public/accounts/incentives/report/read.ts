@@ -35,7 +35,7 @@ export interface SoldLine {
   amount: number
 }
 
-/** What the lines of a section add up to, and what the report's own subtotal for it says; null where the report has none. */
+/** What the lines of a section add up to, in services or in dollars, and what the report's own subtotal for it says; null where it has none. */
 export interface SubtotalCheck {
   readSum: number
   stated: number | null

@@ -10,6 +10,7 @@ import { agreesWithSubtotal, payeeName, sectionName, warningsOf } from './warnin
 /** A commission report that was read, and waits until somebody has checked it. */
 export interface Review {
   report: Report
+  /** Whom the report pays, and who of the account's people they are. */
   reportPayees: ReportPayees
   /** The name of the account on which the report was dropped. */
   account: string

@@ -31,7 +31,7 @@ export function warningsOf({ lines, services, money: paid, dealership, unread }:
   )
   // The usual sections that this report lacks.
   const missing = Object.keys(SECTION_NAMES).filter(type => !services.has(type))
-  // The numbers of advisors and technicians for whom the report has no name.
+  // The numbers of those sellers for whom the report has no name. The parts department needs none.
   const namelessCodes = new Set(
     lines.filter(({ type, who }) => type !== 'PART' && !isNamed(who)).map(({ code }) => code),
   )

@@ -138,6 +138,7 @@ async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paidElsewhere.get(key)!))
   // The keys of the boxes that hold unsaved text.
   const typed = unsavedKeys()
+  // For each of these boxes that another week pays, too: what is left to pay here; negative if that week pays more.
   const amountsLeft = typed.filter(key => paidElsewhere.has(key)).map(leftOf)
   // If another week pays a part of what was typed in a box, the box keeps only the rest, or 0 if nothing is left.
   const textOf = (key: string) => (paidElsewhere.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
@@ -191,6 +192,7 @@ async function saveWeek(): Promise<boolean> {
   const sayIfOpen = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)
 
   const textsAtSave = allTexts()
+  // The lines that the save sends. Those that were turned in stay as they are, and are not among them.
   const lines = linesToPay()
   // The saved lines that a box shows. Those that were not turned in are replaced.
   const linesInBoxes = savedLines().shown
