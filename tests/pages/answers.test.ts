@@ -544,8 +544,10 @@ async function opened({ page: address, before, box, save, said, closes, opens, s
 }
 
 test.each(Object.entries(forms))('%s, typed back after its answer was lost, is written back', async (_, form) => {
-  const { was, onFile, send, isSaved } = await opened(form)
+  const { page, was, onFile, send, isSaved } = await opened(form)
   const before = await onFile()
+  // The page may still be reading with a POST, which `unheard` would take for the save.
+  await quiet(page)
   site.line.by(unheard())
   await send(form.typed)
   await settles(isSaved).toBe(false)
