@@ -32,7 +32,7 @@ function yesIn(name: string, otherwise: boolean): boolean {
   return /^(no|false|off|0)$/.test(said) ? false : stopWith(`${name} takes yes or no, not "${env[name]}".`)
 }
 
-/** The real path of the data folder: one folder under two names is still one. */
+/** The real path of the data folder, which is made if it is missing. */
 function folderIn(name: string, otherwise: string): string {
   const folder = resolve(env[name] || otherwise)
   try {

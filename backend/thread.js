@@ -108,6 +108,7 @@ Object.assign(globalThis, {
 
 /**
  * What the engine's program shows of its way to the files of this machine. `nfd`: the number under which the system has opened a file.
+ * `mode`: tells a folder from a file.
  * `tryFSOperation` tells the program of a failure in its own terms.
  * @typedef {object} FileLayer
  * @property {{ fsync?: (file: { nfd: number, node: { mode: number } }) => void }} stream_ops

@@ -250,7 +250,7 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
 const changeOfPart = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
 
 /**
- * Whether the sheet has only taken over this shelf change from a held save. If another sheet has changed the part again since, that change counts
+ * Whether the sheet has this shelf change from a held save, and hasn't altered it since. If that save is still held, what it says now counts
  * instead.
  */
 function isFromHeldSave({ known }: VisitJob, row: ShelfChange): boolean {

@@ -82,7 +82,7 @@ function accountFinder(tabs: Tab[]): AccountOf {
     return payout && 'account' in payout ? payout.account : null
   }
   const withoutZeros = (account: string) => account.replace(/^0+/, '')
-  // Each account as it is written with all its zeros, by the account without them.
+  // Each payout account as written with its leading zeros, by the account without them.
   const longest = new Map<string, string>()
   for (const line of tabs.flatMap(({ lines }) => lines)) {
     const account = accountOn(line)

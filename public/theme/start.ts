@@ -1,5 +1,5 @@
 // Starts what the theme does on every page. This is a deferred script that rendering waits for: the page's markup has been read and nothing has been
-// painted, so the first frame already has the person's look and tabs, and content that has to wait is hidden.
+// painted. So the first frame already has the person's look and tabs, and the page's content is hidden until its reads are over.
 import { setUpBack } from './back.ts'
 import { setUpFocusGuard, setUpSearchBoxes } from './boxes.ts'
 import { setUpDialogs } from './dialog.ts'

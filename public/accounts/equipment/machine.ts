@@ -162,7 +162,7 @@ export async function undoReturn(machine: Machine): Promise<void> {
   eqSay(`Back on site.${done.stock.length > 0 ? ` Off the ${placeNames(done.stock)} again.` : ''}`, 'ok')
 }
 
-/** Marks a machine that the shop owns as gone, or as still there. No stock moves for it. */
+/** Marks a machine that the store owns as gone, or as still there. No stock moves for it. */
 export async function setOwnedGone(machine: Machine, isGone: boolean): Promise<void> {
   eqSay('Saving…', 'busy')
   const { why } = await saveFields(machine, { removed_on: isGone ? rnToday() : null })

@@ -1,9 +1,9 @@
-// While the Incentives card is read or saved, locks the questions that a commission report has put on it. They are removed afterwards, and an answer
-// that somebody gives meanwhile would be lost.
+// A dealer's commission report puts questions on the Incentives card, such as who a person is. While the card is read or saved, this locks them: they
+// are removed afterwards, and an answer that somebody gives meanwhile would be lost.
 
 /** How many readings and saves of the card are under way. */
 let runningCount = 0
-/** Resolves when all of these readings and saves have ended. */
+/** Resolves when all readings and saves of the card that have begun so far are over. */
 let allEnded: Promise<unknown> = Promise.resolve()
 
 /** Locks the questions while a reading or save is under way, and unlocks them after the last one. */

@@ -299,7 +299,10 @@ const isGated = (rows: ShelfPlan['rows'], written: ShelfLine[]) =>
     )
   })
 
-/** Saves the shelf, and sends its requests. `why` in the answer: what went wrong, as the end of a sentence. */
+/**
+ * Saves the shelf, and sends its requests. `why` in the answer: what went wrong, as the end of a sentence. `known`: what is on file after a failed
+ * save; missing if nobody can tell.
+ */
 async function write(
   account: Account,
   lines: LineToSave[],

@@ -22,7 +22,7 @@ let EQ_ROWS: Machine[] | null = null
 const machinesByTerritory = (showReturned = false): TerritoryMachines[] =>
   equipGroups(EQ_ROWS ?? [], { territories: page.TERRS, stores: [...page.ACCT_BY.values()].flat() }, showReturned)
 
-/** `key`: what the button prints, as `openEquipPrint` takes it. `of`: the name of that. */
+/** A Print button. `key`: `all`, `t:` and a territory's id, or `a:` and a store's id. `of`: the name of what it prints. */
 const printButton = (key: string, of: string) =>
   html`<button type="button" class="btn sm" data-print="${key}" aria-label="Print ${of}">Print</button>`
 

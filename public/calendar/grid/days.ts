@@ -7,7 +7,7 @@ import { dated, shortDay, shortWeekdayOf } from '../words.ts'
 
 /** Redraws, and gives the focus back to the control that had it. */
 export function redraw(host: HTMLElement, markup: Markup): void {
-  /** The id of the control that has the focus; empty if none of these has it. */
+  /** The id of the control in `host` that has the focus; empty if none of them has it. */
   const focused = host.contains(document.activeElement) ? document.activeElement!.id : ''
   drawChanged(host, markup)
   if (focused && document.activeElement?.id !== focused)

@@ -58,6 +58,7 @@ export type LostLine = Pick<Row<'rn_visit_lines'>, 'id' | 'visit_id' | 'part_no'
 /** How a store pays. Stores on the usual terms, Net 30, are not listed. */
 export type Terms = Pick<Row<'rn_account_settings'>, 'account_id' | 'terms' | 'pay_method'>
 
+/** What was read of a period, for one territory or for all. */
 export interface PeriodReading extends Prices {
   /** Whether this is a turned-in sheet, whose figures don't change any more. */
   isKept?: boolean

@@ -13,7 +13,7 @@ export interface Line {
   part_no: string
   description: string | null
   service_label: string | null
-  /** False for parts that the shop uses up itself. */
+  /** False for parts that the store uses up itself. */
   in_revenue: boolean | null
   /** What a container of the part costs the store, without incentives. */
   container_cost: number | null

@@ -65,7 +65,7 @@ let handedPaper = ''
 
 /** Draws the document that the Visits page has handed over, without waiting for an answer. */
 export async function drawHanded(id: string): Promise<void> {
-  /** What the Visits page has left for this page, and when. */
+  /** What the Visits page has left for this page, and when: the document, with all that is shown beside it. */
   const left = parsed<{ at: number; paper: PaperView | null }>(tab.read('rn.paper'))
   tab.remove('rn.paper')
   if (!left?.paper || left.paper.doc.id !== id || Date.now() - left.at > 60_000) return

@@ -39,7 +39,7 @@ export async function noteCopy(): Promise<string | null> {
   const { WEEK, COPIES } = page
   const { error } = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
   const notes = notesBefore.get(WEEK) ?? []
-  // Whether the notes that are kept already say everything: nothing has changed since this login copied the list.
+  // Whether `notes` already say all: each payee of a list that this login copied is still on it, with the same amount.
   const hasNothingNew = notes.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one))
   if (!error && !hasNothingNew) notesBefore.set(WEEK, [...notes, COPIES])
   return error && error.message

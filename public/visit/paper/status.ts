@@ -165,7 +165,7 @@ export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDeliver
   return toThousandth(allUnits! - ownUnits!)
 }
 
-/** Whether a document can take a line. A delivery can't take a special order that is on the van. */
+/** Whether a document can take a line. A delivery can't take a special order that the rep hands over from the van. */
 const canTake = (doc: Paper, line: Line): boolean =>
   canBill(doc, line) && !(doc.ordered_at && isSpecial(line) && handedOverByOther(line, true))
 

@@ -1,5 +1,5 @@
-// For a call whose whole order is on paper that isn't all signed and submitted. The call is saved, its drafts are submitted if the rep has asked for
-// a delivery, and the next document opens. No document is made, and signed ones stay as they are. Special orders not yet requested are sent along.
+// For a call whose whole order is on paper that isn't all signed and submitted. Saves the call and requests its special orders; then the first
+// unfinished document opens. If the rep has asked for a delivery, drafts are submitted. No document is made, and signed ones stay as they are.
 import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
 import { isChangeable, staysWithRep } from '../paper/status.ts'
@@ -31,7 +31,7 @@ export async function openExisting(open: Paper[], forDelivery: boolean, requests
   // This always throws: a delivery can't be submitted without signal.
   if (saved?.isHeld && forDelivery) await raiseOffline(true)
   if (!saved?.raised) throw alreadyTold()
-  // What became of the documents and the requests.
+  // What became of the documents, and of the requests for special orders.
   const { raised } = saved
   const names = toSend.map(rnDocTitle).join(' and ')
   if (raised.refused)

@@ -185,7 +185,7 @@ async function save(
     else if (tone === 'bad') tellAway(account.name, words)
   }
   say('Saving…', 'busy')
-  // When the draft was written that this save sends.
+  // When the draft was written that this save sends, as text; undefined if there is none.
   const draftTime = draftFlush()
   // How the sheet read when it was sent (`sheetSnapshot`).
   let sentSheet = sheetSnapshot()

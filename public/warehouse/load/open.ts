@@ -37,7 +37,7 @@ function clearLastLoad(): void {
   for (const line of ['extraMsg', 'addedMsg']) tell(line, '')
 }
 
-/** Reads an open load again, and draws it. `isFresh`: the load could be read. `isWhole`: so could the notes on its lines. */
+/** Reads a load and its lines, and draws its sheet. `isFresh`: the load could be read. `isWhole`: so could the notes on its lines. */
 export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding], id) => {
   if (!isShowing(openedFrom)) return
   if (unread) {

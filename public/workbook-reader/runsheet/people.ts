@@ -146,7 +146,7 @@ export function parseSpiff(book: WorkBook, year: number): Reading {
   const accountsOfYear = payoutAccounts.filter((_, i) => !inOrder(tabs[i]!, read.sheetName)).flat()
   for (const person of read.people) {
     const own = accountsOfYear.filter(({ personKey }) => personKey === keyOf(person))
-    /** Whether all tabs of that year have the same account for this person. */
+    /** Whether the spiff tabs from the same year as the tab that was read give this person no more than one payout account. */
     const isOne = new Set(own.map(({ account }) => account.replace(/\D/g, ''))).size < 2
     person.account_number = (isOne && own[0]?.account) || ''
     // If the spiff tabs of one year have several accounts for this person, nobody can tell which one is right. The person then gets none, and all are

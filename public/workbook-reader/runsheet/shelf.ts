@@ -2,7 +2,7 @@
 import { isBroken, type Unit } from '../../session/workbook/figure.ts'
 import { cell, figuresOn, namesOn, setUpOf, type KeyOf, type Unread, type WorkBook } from './cells.ts'
 
-/** A part that the store carries. `in_revenue` is false for parts that the shop uses up itself. */
+/** A part that the store carries. `in_revenue` is false for parts that the store uses up itself. */
 export interface CardLine {
   part_no: string
   in_revenue: boolean

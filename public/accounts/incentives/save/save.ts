@@ -84,7 +84,7 @@ async function agreesToLeaveOut(): Promise<boolean> {
     const words = `${counted(unplacedLines.length, 'line')} from the report ${have} no column on this grid and no answer yet, holding ${holding}.`
     if (!(await rnConfirm(`${words}\n\nSaving now leaves ${them} out. Carry on?`, { ok: 'Continue' }))) return false
   }
-  // The report's money for the parts people that none of them has been given yet.
+  // Money that a commission report has for the store's parts people, and that none of them has been given yet.
   const pot = unsharedPartsMoney()
   if (pot > 0) {
     const words = `${money(pot)} of the report’s parts money is not given to anybody yet.`
