@@ -1,4 +1,4 @@
-// A guide for each role through its own screens, in the order in which the work comes.
+// The Help page: a guide for each role through its own screens, in the order in which the work comes.
 import { startPage } from '../page/index.ts'
 import { comeIn, wirePicker } from './come-in.ts'
 import { wireTicks } from './draw.ts'

@@ -13,7 +13,7 @@ function doneSet(): Set<string> {
 
 export const isDone = (section: string): boolean => doneSet().has(tickKey(section))
 
-/** Keeps a tick. The others are read again first, because another tab may have changed them. */
+/** Keeps a tick, or takes it off. All ticks are read again first, because another tab may have changed some. */
 export function tick(section: string, done: boolean): void {
   const all = doneSet()
   if (done) all.add(tickKey(section))

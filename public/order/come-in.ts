@@ -1,4 +1,4 @@
-// Opens the page for the person who has signed in, and builds the order at once.
+// Opens the page for the person who has signed in, and computes the stock order at once.
 import { client, noAccess, readTerritories, readWarehouse, startLater } from '../page/index.ts'
 import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile } from '../session/index.ts'
 import { $, assign, draw, html } from '../theme/index.ts'

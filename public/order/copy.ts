@@ -1,4 +1,4 @@
-// Copies the order to the clipboard, for a spreadsheet or an e-mail to the supplier. Lines that the search box hides are copied, too.
+// Copies the stock order to the clipboard, for a spreadsheet or an e-mail to the supplier. Lines that the search box hides are copied, too.
 import { tell } from '../page/index.ts'
 import { toClipboard } from '../session/index.ts'
 import { $, counted } from '../theme/index.ts'

@@ -1,4 +1,4 @@
-// Asks before somebody leaves an order that isn't placed: its typed quantities are kept nowhere else.
+// Asks before somebody leaves a stock order that isn't placed: its typed quantities are kept nowhere else.
 import { guardUnsavedWork } from '../page/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { page } from './state.ts'

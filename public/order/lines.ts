@@ -32,7 +32,7 @@ export interface SpecialOrder {
 
 /** A part on the stock order, for all territories together. */
 export interface OrderLine {
-  /** The same for every spelling of the part's number (`rnKeyOf`). */
+  /** The part's key (`rnKeyOf`), which is the same for every spelling of its number. */
   key: string
   part_no: string
   description: string
@@ -45,8 +45,8 @@ export interface OrderLine {
   /** How many units each of the three weeks adds to the need. */
   wk: [number, number, number]
   /**
-   * What the territories lack until the end of the third week. If a territory lacks less at the end of a week than at its beginning, that week adds
-   * nothing to `wk`, so `wk` may add up to more than this.
+   * What the territories lack until the end of the third week. The single weeks (`wk`) may add up to more: a week at whose end a territory lacks less
+   * than before counts as 0 there.
    */
   horizon: number
   /** The units of approved special orders that are still to be bought. */
@@ -59,7 +59,7 @@ export interface OrderLine {
   wh: number | null
   /** How many units have to be bought. */
   need: number
-  /** The same as `need`, rounded up to whole cases. */
+  /** How many units have to be bought, rounded up to whole cases. */
   suggested: number
   /** Somebody has typed the quantity. */
   own: boolean
@@ -75,7 +75,7 @@ export interface OrderInputs {
   specials: SpecialOrder[]
   /** What the warehouse holds of each part, by the part's key (`rnKeyOf`). */
   warehouseStock: Map<string, number>
-  /** Whether all of this could be read. */
+  /** Whether the territories' needs, the special orders and the warehouse's stock could all be read. */
   isWhole: boolean
 }
 
@@ -107,7 +107,7 @@ export function orderLines(
   weeks: Week[],
   typed: OrderLine[],
 ): OrderLine[] {
-  // By the part's key (`rnKeyOf`).
+  // The order's lines, by the part's key (`rnKeyOf`).
   const lines = new Map<string, OrderLine>()
 
   /** Answers the part's line, and makes one if there is none yet. */

@@ -1,4 +1,4 @@
-// Places the order, and notes which special orders are bought with it. The order then waits until the warehouse receives it.
+// Places the stock order, and notes which special orders are bought with it. The order then waits until the warehouse receives it.
 import { rnFetchAll } from '../data/index.ts'
 import { client, tell, unanswered, whyNot, withControlsOff } from '../page/index.ts'
 import { rnCanonRow, rnKeyOf, rnToday, tidy, toThousandth, usDay } from '../session/index.ts'
@@ -38,8 +38,8 @@ function sayPlaced(how: string, lines: { qty: number }[], specialsBought: string
 }
 
 /**
- * Finds out what happened to an earlier press without an answer, even after a reload or in another tab, and says it. Answers true if that order was
- * placed, or if nobody can tell: then no other is placed now.
+ * Finds out whether an order that was sent before and got no answer was placed, even after a reload or in another tab, and says it. Answers true if
+ * that order was placed, or if nobody can tell: then no other is placed now.
  */
 async function wasPlacedBefore(): Promise<boolean> {
   const id = unanswered.id(actName())

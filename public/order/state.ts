@@ -14,7 +14,7 @@ export const page = {
   /** The three weeks that the order has to cover. */
   WEEKS: weeks(),
 
-  /** Sorted by part number. */
+  /** The lines of the stock order, sorted by part number. */
   LINES: [] as OrderLine[],
   /** The special orders that were read with the lines, less those that were ordered since. */
   SOS: [] as SpecialOrder[],

@@ -22,7 +22,7 @@ async function readShelf() {
   return { warehouseStock, error: null }
 }
 
-/** Reads all that the order is computed from. `stop`: where the slider stands, with its name and its factor (`times`). */
+/** Reads all that the order is computed from. `stop`: how generous the order is to be, as the slider says: its name and its factor (`times`). */
 async function readNeeds() {
   takenOff.clear()
   tell('orderMsg', 'Asking every territory…', 'busy')
@@ -93,7 +93,7 @@ function suggestionWords({ stop, nextWeeks, territories, specials }: ReadNeeds):
 
 /** Reads all needs, computes the order anew and draws it. */
 const readAndDraw = newest(readNeeds, answer => {
-  // `stop`: where the slider stands.
+  // `stop`: how generous the order is, as the slider says.
   const { stop, nextWeeks, territories, specials, warehouseStock, shelfError } = answer
   const unread = failures(answer)
   // No territory has answered: the old lines are better than none.

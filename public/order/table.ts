@@ -1,4 +1,4 @@
-// Draws the order's lines: who needs a part, what the warehouse has of it, and how much is bought.
+// Draws the lines of the stock order: who needs a part, what the warehouse has of it, and how much is bought.
 import { drawRows, tellSum, typedIn } from '../page/index.ts'
 import { rnCaseChips, rnKeypad, sum, tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'

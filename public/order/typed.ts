@@ -1,4 +1,4 @@
-// Handles what is typed and pressed in the order's lines.
+// Handles what is typed and pressed in the lines of the stock order.
 import { wireGridKeys } from '../page/index.ts'
 import { $, assign } from '../theme/index.ts'
 import { ordered, type OrderLine } from './lines.ts'

@@ -17,7 +17,7 @@ const momentText = (instant: string) =>
 /** The names of those who placed the orders, by their ids. They aren't read from profiles, because this login may not see everybody's. */
 const placerNames = new Map<string, string | null>()
 
-/** Blank until the name was read; a dash if there is none. */
+/** The name of the person who placed an order. Blank until it was read; a dash if there is none. */
 const nameOf = (id: string | null) => (id && !placerNames.has(id) ? '' : placerNames.get(id ?? '') || '—')
 
 const row = ({ created_at, created_by, lines, units, specials, notes }: StockOrder): Markup => html`<tr>

@@ -28,11 +28,13 @@ export function clashWords(clashes: Clash[] = []): string {
   return ` ${by === null ? 'You also saved this call elsewhere' : `${by} also saved this call`} — ${figures}.`
 }
 
-/** The clashes in a call's `unread` that this login has still to be told of. */
+/** The clashes between two saves of a call that this login has still to be told of. `unread`: all clashes of the call. */
 export const clashesForMe = (unread: unknown): Clash[] =>
   ((unread ?? []) as Clash[]).filter(({ to }) => to === page.ME?.id)
 
-/** All clashes that this login hasn't read yet: those noted on this device, and those that came with the list of calls. */
+/**
+ * All clashes between two saves of a call that this login hasn't read yet: those noted on this device, and those that came with the list of calls.
+ */
 export function unreadClashes(): ClashingCall[] {
   const fromServer = [...page.VISITS_BY.values()]
     .flat()

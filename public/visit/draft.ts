@@ -24,7 +24,7 @@ const keyFor = (account: string) => keyPrefix + account
 /** When a draft was written. */
 const momentOf = ({ head }: VisitJob) => head.updated_at!
 
-/** The draft of a store. A device keeps one for each. */
+/** What the rep has typed at a store and never saved. A device keeps one such draft for each store. */
 export function draftOf(account: string): VisitJob | null {
   const draft = parsed<Partial<VisitJob>>(device.read(keyFor(account)))
   return draft?.head ? (draft as VisitJob) : null
@@ -185,15 +185,15 @@ export interface Restored {
   lines: Line[]
   /** How many parts the draft changes on the call. */
   n: number
-  /** When it was typed. */
+  /** When the unsaved work was typed. */
   at: string
   /** The date of the call. */
   date: string
-  /** Counts of an earlier day, now on a new call. */
+  /** Whether counts that were typed on an earlier day are now on a new call. */
   isOld: boolean
 }
 
-/** What the lines show of each part, as text to compare, by the part's key. A part that is listed under two spellings has both lines in it. */
+/** What the lines show of each part, as text to compare, by the part's key. A part that is listed under two spellings has both lines in its text. */
 function partTexts(lines: Line[]): Map<string, string> {
   const parts = new Map<string, string>()
   for (const line of lines) {

@@ -53,7 +53,10 @@ async function save(): Promise<void> {
   tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}`, failed ? 'bad' : 'ok')
 }
 
-/** Notes that the rep has read a call's clashes. Without signal the server doesn't learn it, and they show again with the next list. */
+/**
+ * Notes that the rep has read the message about clashing saves of a call. Without signal the server doesn't learn it, and the message shows again
+ * with the next list.
+ */
 async function markClashesRead(id: string, account: string): Promise<void> {
   rnClashes.seen(id)
   const visit = page.VISITS_BY.get(account)?.find(one => one.id === id)

@@ -14,11 +14,11 @@ type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' 
 
 /** What was read of a store's past calls. */
 interface History {
-  /** Newest first. */
+  /** The past calls that were read, newest first. */
   past: PastVisit[]
   /** How many past calls the store has, with those that weren't read. */
   total: number
-  /** What each past call counted, and what the store got of its order (`ordered`), by the part's key (`keyOf`); in the order of `past`. */
+  /** By the part's key (`keyOf`), one entry for each past call, newest first: what it counted, and what the store got of its order (`ordered`). */
   byPart: typeof page.HISTORY
   /** False when there was no signal and no copy on the device. */
   isAnswered: boolean
@@ -27,7 +27,7 @@ interface History {
 /** How many calls a store has in all. `visits`: those that are known, maybe only the latest. */
 export const totalOf = (visits: PastVisit[]): number => visits[0]?.calls ?? visits.length
 
-/** A store's calls, newest first. The list knows the latest ones; `all` reads the rest, too. */
+/** A store's calls, newest first. The Visits list has read the latest ones; `all` reads the rest, too. */
 export async function visitsOf(account: string, all = page.HISTORY_DEPTH > HISTORY_STEP): Promise<PastVisit[]> {
   const isListed = page.VISITS_LOADED && !!accountWith(account)
   const known = (isListed && page.VISITS_BY.get(account)) || []
@@ -57,7 +57,8 @@ export async function readHistory(account: string, except: string | null): Promi
   // The past calls, in groups that are read with one request each.
   const steps = batches(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
   const openLines = open && readLines(open.id)
-  // The calls are read in steps, so that the first requests stay the same when the rep wants to see more past calls or fewer.
+  // The calls are read in steps: when the rep wants to see more past calls or fewer, the first requests stay the same, and the device has copies of
+  // their answers.
   const answers = await Promise.all(
     steps.map(some =>
       rnFetchAll(() =>
@@ -71,7 +72,7 @@ export async function readHistory(account: string, except: string | null): Promi
       ),
     ),
   )
-  // If a step fails, the later ones are left out, too: otherwise calls would be missing in between.
+  // If one request fails, all older calls are left out, too: otherwise some would be missing between those that show.
   const failed = answers.findIndex(({ error }) => error)
   const readSteps: { data: VisitLine[] }[] = answers.slice(0, failed < 0 ? undefined : failed)
   // The calls whose lines were read.

@@ -49,7 +49,7 @@ export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
   const lineKey = (part_no: string) => (listedTwice.has(part_no) ? `as ${part_no}` : keyOf(part_no))
   // The saved lines that have no place on the sheet yet, by `lineKey`.
   const unplaced = new Map(saved.map(line => [lineKey(line.part_no), line]))
-  // Answers the saved line, which has its place now.
+  // Answers the saved line with this key, and takes it out of `unplaced`.
   const takeLine = (key: string) => {
     const own = unplaced.get(key)
     unplaced.delete(key)
@@ -104,7 +104,7 @@ function demandFor(line: Line): Demand | null {
   return demandOf(past.reverse(), page.CALL_WEEKS)
 }
 
-/** The shares of a case by which `oemCases` decides. */
+/** Shares of a case: how much of an OEM part a store has to sell between two calls for a case to be suggested (`oemCases`). */
 const oemBands = () => ({ low: page.OEM_LOW, high: page.OEM_HIGH })
 /** How many units are in a case of an OEM part. Null for other parts, which are ordered one by one. */
 const caseSize = (line: Line): number | null => {

@@ -104,7 +104,7 @@ interface LostSale {
  * quantity is missing.
  */
 function readLost(): { lost: LostSale[]; wrong: string[] } {
-  // `found`: by the part's key (`keyOf`).
+  // `found`: the lost sales, by the part's key (`keyOf`).
   const [found, wrong]: [Map<string, LostSale>, string[]] = [new Map(), []]
   for (const row of $('lostRows').children) {
     const part = row.querySelector<HTMLInputElement>('[data-part]')!.value.trim()

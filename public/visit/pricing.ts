@@ -14,7 +14,7 @@ let PRICES_ACC: string | null = null
 let isCurrent = false
 /** The id of the price list of the store `PRICES_ACC`. */
 let LIST: string | null = null
-/** The name of the price list that values what the territory throws away. */
+/** The name of the price list by which thrown-away goods are valued; blank if there is none. */
 export let VALUED_AT = ''
 
 /** Has the prices read again when they are needed next. */
@@ -52,7 +52,7 @@ export async function readPricing(account: string) {
     settings: settings.data,
     /** The price list by which a throw-away account values its goods; null for other stores. */
     list,
-    /** All of this could be read. */
+    /** Whether the prices, the settings and the price list could all be read. */
     isWhole: !prices.error && !settings.error && (!isThrow || !!list),
     /** The prices come from the device's copy, or could not be read. */
     isOld: !isLive(prices) || (isThrow && !list),
@@ -122,7 +122,7 @@ const priceOf = ({ part_no }: Part) => page.SUMPRICE.get(keyOf(part_no)) ?? null
 
 /** What the store pays for a unit, with the incentive. Null for OEM parts, which the manufacturer bills, and where there is no price. */
 export const eachOf = (line: Part): number | null => (isOem(line) ? null : (priceOf(line)?.gross ?? null))
-/** What the store pays for a unit, without the incentive. Null as for `eachOf`. */
+/** What the store pays for a unit, without the incentive. Null for OEM parts, which the manufacturer bills, and where there is no price. */
 export const netOf = (line: Part): number | null => (isOem(line) ? null : (priceOf(line)?.cost ?? null))
 
 /** What a thrown-away unit was worth. */

@@ -4,7 +4,7 @@ import { client, readWarehouse } from '../page/index.ts'
 import { assign } from '../theme/index.ts'
 import { changed, page } from './state.ts'
 
-/** Whether the server has answered `loadRules`, and whether it has answered `loadVanRules`. */
+/** Whether the settings for calls have come from the server, and whether those of the van have. */
 let [areCallRulesRead, areVanRulesRead] = [false, false]
 /** Whether all settings for calls came from the server, and none from the device's copy. If not, they are read again when the signal is back. */
 export const areRulesRead = (): boolean => areCallRulesRead && areVanRulesRead

@@ -159,7 +159,7 @@ export const page = {
    * too.
    */
   VISITS_BY: new Map<string, PastVisit[]>(),
-  /** The calls in `VISITS_BY` were read. */
+  /** The calls of the listed stores were read. */
   VISITS_LOADED: false,
   /** The ids of the territory's throw-away accounts. */
   THROW: new Set<string>(),
@@ -203,14 +203,14 @@ export const page = {
   PAPER: [] as Paper[],
   /** The document that bills a part, by the id of the call's line and by the part's key (`keyOf`). */
   PAPERBY: new Map<string, Paper>(),
-  /** The lines of the documents in `PAPER`. */
+  /** The lines of the call's documents. */
   BILLED: [] as Billed[],
   /** The server's last answer was that this call has no paper, so some may be made without signal. */
   PAPER_LIVE_EMPTY: false,
 
   /** The latest special order of each part that this call has requested, by the part's key (`keyOf`). */
   REQS: new Map<string, SpecialOrder>(),
-  /** What this call has requested. A declined request counts as infinitely many, so that the part isn't requested again. */
+  /** The special orders that this call has requested. A declined one counts as infinitely many units, so that the part isn't requested again. */
   ASKED: [] as Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[],
   /** Special orders that have arrived for the store, on the van or elsewhere. Those that the store has turned down have a `turndown`. */
   ARRIVED: [] as Arrival[],
@@ -230,7 +230,7 @@ export const page = {
   HISTORY_TOTAL: 0,
   /** The past calls that were read, newest first. */
   PAST: [] as PastVisit[],
-  /** What each past call counted, and what the store got of its order (`ordered`), by the part's key (`keyOf`); in the order of `PAST`. */
+  /** By the part's key (`keyOf`), one entry for each past call, newest first: what it counted, and what the store got of its order (`ordered`). */
   HISTORY: new Map<string, ({ counted: number | null; ordered: number | null } | null)[]>(),
 
   /** How many weeks should lie between two calls at the open store; null if nobody has set that. */
@@ -238,8 +238,8 @@ export const page = {
   /** The open store is marked Delivered. Whether a driver brings the call's order also depends on the territory (`isDriven`). */
   ACCT_DELIVERS: false,
   /**
-   * What a unit costs the store, without the incentive (`cost`) and with it (`gross`), by the part's key (`keyOf`). Null where the store's price list
-   * has no price, either.
+   * What a unit costs the store, without the incentive (`cost`) and with it (`gross`), by the part's key (`keyOf`). Null for a part with a price
+   * neither on the shelf nor on the store's price list.
    */
   SUMPRICE: new Map<string, { cost: number; gross: number } | null>(),
 }

@@ -1,5 +1,5 @@
 // Makes stores ready for work without signal. While the list is on screen, this reads one store after another as its sheet would, and the device
-// keeps the answers. The requests have to be exactly the sheet's own: a copy answers no other.
+// keeps the answers. The requests have to be exactly those of the sheet, because a copy answers only the same request.
 import {
   batches,
   isLive,
@@ -50,9 +50,9 @@ function stateOf(id: string): string {
   return [id, totalOf(visits) - open.length, ...past.map(visit => visit.id.slice(0, 8))].join(' ')
 }
 
-/** When each store was last made ready, by its `stateOf`. */
+/** When each store was last made ready, by the store's id and its past calls (`stateOf`). */
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}
-/** Notes that a store was made ready. `state`: its `stateOf`. */
+/** Notes that a store was made ready. `state`: the store's id and its past calls (`stateOf`). */
 function warmMark(state: string): void {
   const fresh = Object.entries(warmSeen()).filter(([, at]) => isFresh(at))
   device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [state]: rnTrueNow() }))
@@ -94,7 +94,7 @@ async function prepare(id: string, mayGoOn: () => boolean): Promise<boolean> {
   if (lines?.error?.message === NO_SIGNAL || !mayGoOn()) return false
   if (!(await readHistory(id, visit)).isAnswered || !mayGoOn()) return false
   if (!(await readPricing(id)).isAnswered || !mayGoOn()) return false
-  // One request after another: nobody waits for these, and the rep's own come first.
+  // The requests go out one after another: nobody waits for them, and those for the rep's own work come first.
   if ((await readSettings(id)).error?.message === NO_SIGNAL || !mayGoOn()) return false
   if ((await rnWaitingMoney(client, id)).error?.message === NO_SIGNAL || !mayGoOn()) return false
   if ((await readDist()).error === NO_SIGNAL) return false
@@ -141,15 +141,15 @@ async function prepareAll(run: number): Promise<void> {
   const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await Promise.all([pause(startDelay), shelvesCopied])
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return
-  // When each store was last made ready, by its `stateOf`.
+  // When each store was last made ready, by the store's id and its past calls (`stateOf`).
   const seen = warmSeen()
   // The stores that aren't ready, or were made ready too long ago.
   const due = page.ACCTS.filter(({ id }) => !isFresh(seen[stateOf(id)]))
   if (!due.length) return
   const soon = await storesCalledSoon()
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
-    // Stops when new copies would push out today's. The first to go would be those that this page was opened with, and without them the page doesn't
-    // open when the signal is gone.
+    // Stops when new copies would push today's off the device. The first to go would be those that this page was opened with, and without them the
+    // page doesn't open when the signal is gone.
     if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !mayGoOn()) return
     // The state is taken before `prepare`, because the list may be read again while that runs.
     const state = stateOf(id)

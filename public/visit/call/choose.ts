@@ -67,7 +67,7 @@ export interface OpenOptions {
    * press on the latest one asks the rep before it opens. An older one opens at once.
    */
   resumes?: string | null
-  /** The list of visits, while it is being read again. The sheet waits for it. */
+  /** The Visits list, while it is being read again. The sheet waits for it. */
   list?: Promise<unknown>
 }
 
@@ -140,7 +140,7 @@ export async function choose(
     if (!(await mayLoseDraft(draft, act, account, ' once you type on this one'))) return null
   }
   const isDraftForNew = !visit && !older && (await isForNew(draft, calls))
-  // The draft, if it belongs to the call that opens. Null stands for a new call.
+  // The draft, if it belongs to `call`. Null stands for a new call.
   const draftFor = (call: OpenCall | null) =>
     draft && (call ? isDraftOf(draft, call.visit) : isDraftForNew) ? draft : null
   if (fromHistory || visit || older || calls.length + Number(isDraftForNew) < 2) {
@@ -151,7 +151,7 @@ export async function choose(
   rnBarFinish()
   // On which call the unsaved work is, in words; null if there is none.
   const draftPlace = isDraftForNew ? 'the new visit' : draftCall ? `the visit of ${draftCall.visit.visit_date}` : null
-  // What the rep is told about it; null if there is no unsaved work.
+  // What the rep is told about the unsaved work; null if there is none.
   const typed =
     draftPlace &&
     `What you typed here on ${typedOn(draft!)} was never saved. You will find it on ${draftPlace}. If you type on another visit, it is lost.`

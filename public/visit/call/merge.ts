@@ -12,7 +12,7 @@ type Visit = OpenCall['visit']
 export interface Merged {
   words: string
   isGood: boolean
-  /** Somebody else has discarded all of these calls. */
+  /** Somebody else has discarded all calls that were to be merged. */
   allGone?: boolean
 }
 

@@ -40,7 +40,7 @@ export interface VisitPaper {
   owes: { part_no: string; qty: number }[]
   /** When the call was last saved on the server; null when it never was. */
   savedAt: string | null
-  /** Why some of this could not be read, or null. */
+  /** Why the call's documents, lines or special orders could not be read, or null. */
   error: string | null
 }
 
@@ -117,7 +117,7 @@ async function deleteDraft({ id }: Doc): Promise<string | null> {
   return why && (answer.error ? `: ${why}` : changedMeanwhile)
 }
 
-/** Voids a document that was issued or submitted. Answers as `deleteDraft` does. */
+/** Voids a document that was issued or submitted. Answers why that failed, in words that follow the document's name; null when it is void. */
 async function voidPaper({ id }: Doc): Promise<string | null> {
   const sent = await table()
     .update({ status: 'void', voided_at: new Date().toISOString() })

@@ -16,7 +16,7 @@ import { readLines } from './lines.ts'
 
 /** Reads a store's open calls. `account`: the store's id. */
 export const readOpenVisits = (account: string) => rnOpenCalls(client, account)
-/** The same request as `readOpenVisits`. If the page has sent it ahead (`beginSheet`), that answer is used. */
+/** Reads a store's open calls. If the page has sent the request ahead (`beginSheet`), that answer is used. */
 const askOpenVisits = early((account: string) => Promise.resolve(readOpenVisits(account)))
 
 /** Reads a call again for the device's copy, after a save. Without signal, an older copy would bring back the older count. */
@@ -54,7 +54,7 @@ const newestFirst = ({ visit: a }: OpenCall, { visit: b }: OpenCall) =>
 interface OpenCalls {
   /** Newest first. */
   calls: OpenCall[]
-  /** If these calls come from the device's copy: when that was made, or true if that isn't known. Else null, also if the copy has no calls. */
+  /** If the calls come from the device's copy: when that was made, or true if that isn't known. Else null, also if the copy has no calls. */
   copiedAt: number | true | null
   /** The server has answered, and not the device's copy. */
   isLive: boolean
@@ -74,7 +74,7 @@ function isTypedOn(visit: OpenCall['visit']): boolean {
 /** Finds a store's open calls: those on the server, and those that are held on this device. */
 export async function openCalls(account: string): Promise<OpenCalls> {
   const [answer] = await Promise.all([askOpenVisits(account), loadHeld()])
-  // By the calls' ids.
+  // The store's open calls, by their ids.
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))
   for (const job of heldCounts(account)) {
     const visit = headOf(job)

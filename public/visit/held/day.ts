@@ -14,7 +14,7 @@ export async function askDay(job: Job, paper?: HeldDocuments): Promise<boolean> 
   const { account, visit_date: datedOn } = job.label
   const today = rnToday()
   const isSigned = paper?.payload.docs?.some(({ ink }) => ink)
-  // Whether the rep is asked when the store signed, and whether on which day the call was.
+  // Whether the rep is asked at what time the store signed, and whether the rep is asked on which day the call was.
   const asksTime = !!paper && rnAsksItsTime(paper)
   const asksDay = rnAsksItsDay(job)
   // The days on which the held work can have been done, latest first.

@@ -41,10 +41,10 @@ export const loadHeld = async (): Promise<void> => {
 /** Whether held work is a call's count, and not its documents. */
 const isCount = (job: Job): job is HeldVisit => job.kind === 'visit-save'
 
-/** The newest count of an account that is held here. */
+/** The newest count of a store that is held on this device. `account`: the store's id. */
 export const heldOf = (account: string): HeldVisit | undefined =>
   HELD.filter(isCount).findLast(({ payload }) => payload.head.account_id === account)
-/** All counts of an account that are held here, one for each call. */
+/** All counts of a store that are held on this device, one for each call. */
 export const heldCounts = (account: string): HeldVisit[] =>
   HELD.filter(isCount).filter(({ payload }) => payload.head.account_id === account)
 /** The count of a call, if it is held here. `visit`: the call's id. */
@@ -67,7 +67,7 @@ export function statusHere({ id, status }: { id: string; status: string }): stri
   return isOver ? 'complete' : (heldVisitJob(id)?.payload.head.status ?? status)
 }
 
-/** An account's calls, newest first, each with its status as far as this device knows (`statusHere`). */
+/** A store's calls, newest first, each with its status as far as this device knows (`statusHere`). */
 export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? []): PastVisit[] =>
   known.map(visit => ({ ...visit, status: statusHere(visit) }))
 
@@ -338,7 +338,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
   })
   addEventListener('rn-outbox-sent', ({ detail }) => {
     const names = detail.names.length ? `: ${detail.names.join(', ')}` : ''
-    // The list now has the calls that were sent. It is read even if the rep is at another store already.
+    // The calls that were sent belong on the Visits list now. So it is read again, even if the rep is at another store already.
     void reload().then(() => {
       if (detail.sent && isShowing('pick'))
         tell('pickMsg', `Signal is back — sent ${rnSentWords(detail)}${names}.`, 'ok')

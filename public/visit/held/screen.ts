@@ -20,11 +20,11 @@ import { isShowing, show } from '../views.ts'
 import { correctTimes, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, sendHeld, whetherSent } from './jobs.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
-/** The documents that the view shows. */
+/** The held documents that are on the screen. */
 let HELD_JOB: HeldDocuments | null = null
-/** Another tab has discarded `HELD_JOB`. */
+/** Another tab has discarded the documents that are on the screen. */
 let isDiscarded = false
-/** The distributor's letterhead, for these documents. */
+/** The distributor's letterhead, with which held documents are drawn; null until it is read. */
 let HELD_DIST: Letterhead | null = null
 /**
  * Money that was taken on paper that is void now, oldest first. The store's next invoice is paid with it. Without signal, this list may be out of
@@ -32,7 +32,7 @@ let HELD_DIST: Letterhead | null = null
  */
 let WAITING: Row<'rn_waiting_money'>[] = []
 
-/** A document of the view, by its place there. */
+/** A held document on the screen, by its place there. */
 export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payload.docs?.[i]
 /** How the store pays when it signs, by check for instance; null if it pays later. */
 export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
@@ -53,7 +53,7 @@ export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING
   return left
 }
 
-/** Whether the view shows documents that are still to be signed or submitted. */
+/** Whether the screen shows held documents that are still to be signed or submitted. */
 export const isSigning = (): boolean => isShowing('held') && !!HELD_JOB?.payload.docs?.some(({ submit }) => !submit)
 
 /** Says above the sheet how many documents of this call are held. */
@@ -170,7 +170,7 @@ async function clear(i: number): Promise<void> {
   if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
   if (await isGone()) return tell('heldDocMsg', whyGone())
   const { ink, payment, cleared = [] } = heldDoc(i)!
-  // The server may have both already, if an answer was lost. It finds them by these ids.
+  // If an answer was lost, the server may have the signature and the payment already. It finds them by these ids.
   const clearedIds = { ink_id: ink?.ink_id, payment_id: payment?.id }
   const why = await changeHeld(i, { ink: null, payment: null, cleared: [...cleared, clearedIds] })
   if (why) tell('heldDocMsg', why)

@@ -11,14 +11,14 @@ import { renderPick } from './pick.ts'
 
 /** Reads and draws the Visits list, and the work that is held on this device. */
 export async function loadAll(): Promise<void> {
-  // This also runs after held work was sent, and the rep may still be choosing a territory then.
+  // `loadAll` also runs after held work was sent, and the rep may still be choosing a territory then.
   if (!page.TERR) return
   await Promise.all([loadList(), loadHeld()])
   renderPick()
   warmQuietly()
 }
 
-/** Shows the list. A call that is still being opened doesn't come up any more. */
+/** Shows the Visits list. A call that is still being opened doesn't come up any more. */
 export function showPick(): void {
   asking()
   page.READONLY = false
@@ -29,7 +29,7 @@ export function showPick(): void {
   void rnOutboxDrainNext('left the sheet').catch(() => {})
 }
 
-/** Shows the list, and gives it an entry in the browser's history. */
+/** Shows the Visits list, and gives it an entry in the browser's history. */
 export function backToPick(): void {
   rnPushView({ t: page.TERR?.id })
   showPick()

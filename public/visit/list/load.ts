@@ -7,7 +7,7 @@ import { device, grouped, whenIdle } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { page, type Arrival, type PastVisit, type ShelfRow, type Turndown } from '../state.ts'
 
-/** A special order that has arrived, on the list. */
+/** A special order that has arrived, as the Visits list shows it. */
 export type ListedArrival = Pick<
   Row<'rn_special_orders'>,
   | 'id'
@@ -40,14 +40,14 @@ export type News = Pick<
   Row<'rn_invoices'>,
   'id' | 'account_id' | 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'
 >
-/** The superfluous documents that this login has still to be told of. */
+/** Documents of this login that others of the same call have made superfluous, and of which it has still to be told. */
 export let NEWS: News[] = []
 
-/** What the list lacks because it was never read, and why; null when it lacks nothing. */
+/** Says what could not be read of the Visits list, and why; null when nothing is missing. */
 export let LIST_UNREAD: string | null = null
 /**
- * False when a part of the list could not be read: it is read again when the signal is back. True while the list is being read, so that it isn't read
- * twice.
+ * False when a part of the Visits list could not be read: it is read again when the signal is back. True while the list is being read, so that it
+ * isn't read twice.
  */
 export let isListWhole = true
 /**
@@ -161,7 +161,7 @@ async function readArrived(ids: string[]): Promise<ListedArrival[] | null> {
 /** The query for parts on shelves. The caller adds which stores. */
 const shelfRows = () => client.from('rn_account_products').select('*')
 
-/** The ids of stores whose own shelf was read after the request for all shelves had left: theirs is newer. */
+/** The ids of stores whose shelf was read alone after the request for all shelves had left: that answer is the newer one. */
 let readAlone = new Set<string>()
 
 /**
@@ -212,7 +212,7 @@ export async function readShelf(account: string): Promise<string | null> {
   return answer.error?.message ?? null
 }
 
-/** Under this name the device keeps the ids of the list's stores, after that of their territory. */
+/** The device keeps under this name the id of the last territory on the list, and after it the ids of the territory's stores. */
 const STORES_KEY = 'rn.stores'
 /**
  * The ids of the stores that the territory's list had last on this device; '' if the last list was another territory's. By these ids, the stores'
@@ -287,10 +287,10 @@ async function readListed(isForList: boolean) {
   isListWhole = true
   // The stores' ids, as one text.
   const known = listedStores()
-  // The stores' calls, requested before it is certain that these are still the stores.
+  // The calls of the stores that are known so far. If the list turns out to have other stores, their calls are requested below.
   const asked = known ? readCalls(known) : null
   const [stores, internalKinds, retiredRead] = await readAccounts(page.TERR!.id)
-  // The ids of the internal accounts that reps call on, to write goods off, or of the others, which aren't listed.
+  // The ids of internal accounts: with `isCalled`, those on which reps write goods off; else the others, which aren't listed.
   const internalAccounts = (isCalled: boolean) =>
     new Set(
       internalKinds.data
@@ -329,7 +329,7 @@ export const loadStores = newest(readListed, ({ stores, storesToList, writeoffs,
   resolveStoresRead()
 })
 
-/** Puts onto the page what `readMarks` has read. `ids`: the stores' ids, as one text. */
+/** Puts the arrived special orders, the sizes of the shelves and the superfluous documents onto the page. `ids`: the stores' ids, as one text. */
 const showMarks = newest(
   async (ids: string, asked: ReturnType<typeof readMarks>) => {
     const marks = await asked
@@ -352,7 +352,7 @@ const showMarks = newest(
   },
 )
 
-/** Reads what only the list shows of its stores. */
+/** Reads what only the list shows of its stores: arrived special orders, the sizes of their shelves, and superfluous documents. */
 export function loadMarks(): Promise<void> {
   const ids = listedStores()
   return showMarks(ids, readMarks(ids, page.ME!.id!))

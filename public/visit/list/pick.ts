@@ -1,4 +1,4 @@
-// Draws the Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
+// Draws the Visits list: held work, special orders that have arrived, calls in progress, and the territory's stores.
 import { batches, rnFetchAll, rnPaperToCheck } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isInked, rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
@@ -16,7 +16,7 @@ import { ARRIVED_ALL, LIST_UNREAD, NEWS, type ListedArrival, type News } from '.
 const openDoc = ({ id, kind }: Pick<News, 'id' | 'kind'>, account: string): Markup =>
   html`<button type="button" class="btn" data-doc="${id}" data-account="${account}">Open the ${rnKindWord(kind)}</button>`
 
-/** Tells of a document that others have made superfluous. */
+/** Says that a document of this login was voided or bills too much, because another document of the same call bills the goods. */
 const newsRow = (doc: News): Markup => html`<li>
   <span class="words"><b>${accountWith(doc.account_id)!.name}</b> · ${
     doc.status === 'void'

@@ -25,8 +25,8 @@ export interface PaperInputs {
   /** The store's settings; null if there are none. */
   st: Settings | null
   /**
-   * Why some of this could not be read, or null. While there is signal, no paper is made after such an error: lines could go on the wrong document,
-   * or have no price.
+   * Why prices, parts or settings could not be read, or null. While there is signal, no paper is made after such an error: lines could go on the
+   * wrong document, or have no price.
    */
   error: string | null
 }

@@ -11,7 +11,7 @@ interface CallPaper {
   docs: Paper[]
   /** The document that bills a part, by the id of the call's line and by the part's key (`keyOf`). */
   paperByLine: Map<string, Paper>
-  /** The lines of these documents. */
+  /** The lines of the call's documents. */
   billed: Billed[]
   /** Why the server did not tell the documents; null when it did. */
   error: string | null
@@ -28,11 +28,11 @@ const noPaper = (error: string | null = null): CallPaper => ({
   isKnown: !error,
 })
 
-/** The answers that `CallPaper` is made from, as the device keeps them. */
+/** What the server has answered about a call's documents, as the device keeps it. */
 interface PaperRead {
   /** The call's documents that aren't void, oldest first. */
   all: Paper[]
-  /** The lines of these documents. */
+  /** The lines of the call's documents. */
   lines: (Billed & { rn_invoices: Pick<Paper, 'product_kind' | 'again'> })[]
 }
 

@@ -11,16 +11,16 @@ export interface Ordered {
 
 /** The units of a part that no van carries, for the paper that is being made. */
 export interface Special {
-  /** They have arrived, and this paper bills them or can do so. */
+  /** Units that have arrived, and that the paper being made bills or can bill. */
   here: number
-  /** The call's paper bills them, but somebody else hands them over. */
+  /** Units that the call's paper bills, but that somebody else hands over. */
   away: number
   /**
-   * They were requested, and haven't arrived or lie where this paper can't bill them; infinitely many after a refusal, so that they aren't requested
-   * again.
+   * Units that were requested, and haven't arrived or lie where the paper being made can't bill them. Infinitely many after a refusal, so that they
+   * aren't requested again.
    */
   asked: number
-  /** They have arrived, but the store is about to turn them down. */
+  /** Units that have arrived, but that the store is about to turn down. */
   last: number
 }
 
@@ -74,9 +74,9 @@ export function owed(
     const brought = Math.min(done, special?.away ?? 0)
     // The units from `done` up to here can be billed now.
     const ready = special ? Math.max(done, special.here + brought) : Infinity
-    // The next ones, up to here, were requested, or somebody else hands them over.
+    // The units after `ready`, up to here, were requested, or somebody else hands them over.
     const served = special ? ready + special.asked + special.away - brought : Infinity
-    // The next ones, up to here, are goods that the store is about to turn down. What is left has still to be requested.
+    // The units after `served`, up to here, are goods that the store is about to turn down. What is left has still to be requested.
     const all = served + (special?.last ?? 0)
     const overlap = (start: number, end: number) => Math.max(0, Math.min(to, end) - Math.max(from, start))
     return {

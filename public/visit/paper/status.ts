@@ -68,7 +68,10 @@ export const isFixed = (line: Line): boolean =>
       page.PAPER.some(doc => doc.id === one.invoice_id && canBill(doc, line) && inOthersHands(doc)),
   )
 
-/** The documents that can still change, without those that were made beside older ones. */
+/**
+ * The documents that can still change. A second document that the rep has chosen to make for the same goods is left out, because saves never change
+ * it.
+ */
 const changeableDocs = () => page.PAPER.filter(doc => isChangeable(doc) && !isBesideOlder(doc, page.PAPER))
 
 /**
@@ -109,7 +112,7 @@ export interface Owed {
  * what has arrived or was requested of the parts that no van carries.
  */
 function unbilledOf(lines: Line[], toUpdate: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
-  // The ids of documents that don't count.
+  // The ids of documents whose lines don't count as billed.
   const uncounted = new Set(
     [...toUpdate, ...page.PAPER.filter(doc => isBesideOlder(doc, page.PAPER))].map(({ id }) => id),
   )
@@ -150,12 +153,12 @@ export function owedOf(
 }
 
 /**
- * How many ordered units of a part can't be billed by the delivery's paper (`forDelivery`) or by the rep's own, because the other one hands them
- * over: the driver what is in the warehouse, the rep what is on the van.
+ * How many ordered units of a part the paper that is being made can't bill, because somebody else hands them over. For a delivery (`forDelivery`)
+ * that is the rep, with what is on the van; for the rep's own paper it is the driver, with what is in the warehouse.
  */
 export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
   const lines = page.LINES.filter(line => keyOf(line.part_no) === keyOf(part_no) && (line.ordered ?? 0) > 0)
-  // The units that any paper could bill, and those that this one can.
+  // The units that any paper could bill, and those that the paper being made can bill.
   const [allUnits, ownUnits] = [undefined, forDelivery].map(by =>
     owedOf(lines, paperToUpdate(forDelivery), by).reduce(
       (sum, { qty, isToRequest }) => sum + (isToRequest ? 0 : qty),
@@ -184,7 +187,7 @@ export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] }
   }
 }
 
-/** A × 3, B × 1 */
+/** For instance "A × 3, B × 1". */
 export const partsInWords = (all: Owed[]): string =>
   all.map(({ line, qty }) => `${line.part_no} × ${tidy(Math.abs(qty))}`).join(', ')
 

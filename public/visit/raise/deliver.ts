@@ -24,7 +24,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const dueLines = new Set(owed.map(({ line }) => line))
   // The lines of which a driver still has to bring something, or of which something is still to be requested as a special order.
   const stillDue = all.filter(line => dueLines.has(line))
-  // The lines that are still due or, for a second delivery, all. Not all of them go out with the delivery: see `going`.
+  // The lines that are still due or, for a second delivery, all. Special orders that are only to be requested are among them.
   const orders = stillDue.length ? stillDue : all
   // How many lines have goods coming back.
   const returnedLines = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length

@@ -25,7 +25,7 @@ export async function openExisting(open: Paper[], forDelivery: boolean, requests
   // What changes on a document when it is submitted for delivery.
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
   const docs = open.map(doc => ({ head: { id: doc.id, ...(toSend.includes(doc) && toWarehouse) } }))
-  // What is sent along with the save: the documents that exist already, and the requests.
+  // What is sent along with the save: the documents that exist already, and the requests for special orders.
   const raise = { paperOf: () => docs, beside: [], requests }
   const saved = await persist('open', 'sheetMsg', { noReload: true, raise })
   // This always throws: a delivery can't be submitted without signal.

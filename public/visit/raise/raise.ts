@@ -190,7 +190,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   // Whether a finished call, which isn't saved, has anything to send.
   const hasToSend = !stopped || lost.length > 0 || requests.length > 0
-  // What became of the paper and the requests; null if nothing was sent.
+  // What became of the paper and of the requests for special orders; null if nothing was sent.
   const answer = saved?.raised ?? (hasToSend ? await raiseFinished(visit, paperRequest) : null)
   const raised = answer && withoutOthers(answer, orderedLines(), forDelivery)
   // Without a document to open the rep stays on the summary, which shows the new requests.

@@ -45,8 +45,8 @@ export function otherNote(lines: Line[], forDelivery: boolean): string {
 }
 
 /**
- * Takes out of `followed.missing` the special orders that this paper can't bill. The message about missing parts tells the rep to press the button
- * that was just pressed. `otherNote` says what bills these special orders.
+ * Takes out of `followed.missing` the special orders that this paper can't bill. Otherwise the rep would be told to press the same button again for
+ * them, which can't help. `otherNote` says what bills them.
  */
 export function withoutOthers(raised: Raised, lines: Line[], forDelivery: boolean): Raised {
   const { followed } = raised

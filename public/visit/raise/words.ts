@@ -10,7 +10,7 @@ import { arrivedFor } from '../requests/arrivals.ts'
 import { page, type Line, type Paper } from '../state.ts'
 import type { Outcome } from './outcome.ts'
 
-/** Invoice, 3 lines, $120.00 (1 with no price: P12) */
+/** For instance "Invoice, 3 lines, $120.00 (1 with no price: P12)". */
 function docWords({ kind, product_kind, lines }: CallPaper): string {
   const n = counted(lines.length, 'line')
   if (kind === 'oem') return `OEM slip, ${n}`

@@ -95,7 +95,7 @@ export function specialsOf(
   // What was requested, or has arrived where this paper can't bill it, by the special order's id.
   const coming = new Map([...page.ASKED, ...arrived].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
   const isAway = (one: Arrival) => isBilled(one, toUpdate) && !isAtHand(one, forDelivery)
-  // Answers a function that tells how many of these units are of a part. It takes the part's key.
+  // Answers a function that takes a part's key, and tells how many units of the part are in `all`.
   const counterOf = (all: { part_no: string; qty: number }[]) => {
     const parts = grouped(all, ({ part_no }) => keyOf(part_no))
     return (key: string) => sumQty(parts.get(key))

@@ -66,7 +66,7 @@ export function takeOffOrder(
       if (!off) continue
       order(line, toThousandth(line.ordered! - off))
       // The server still has the old quantity. If the rep types that again, it has to be saved anew: only an order that is saved after the turn-down
-      // gets these goods.
+      // gets the turned-down goods.
       for (const row of saved) if (row.id === line.id) row.ordered = inDoubt(row.ordered, line.ordered)
     }
   }

@@ -15,11 +15,11 @@ const byPart = <T extends { part_no: string }>(rows: T[]): Map<string, T> =>
 
 /** The store's special orders that this call has to know. */
 interface Requests {
-  /** Those that have arrived, without those that another call's paper bills. */
+  /** Special orders that have arrived, without those that another call's paper bills. */
   arrived: Arrival[]
-  /** Those that this call has requested, latest first. */
+  /** Special orders that this call has requested, latest first. */
   requests: SpecialOrder[]
-  /** The same as `requests`, with infinitely many units if they were declined. */
+  /** The units that this call has requested. A declined request counts as infinitely many, so that the part isn't requested again. */
   asked: Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[]
   /** When the store last turned a special order down, by the database's clock. `NEVER` if it hasn't; null when that could not be read. */
   lastTurndown: string | null

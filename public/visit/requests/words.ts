@@ -7,7 +7,7 @@ import { arrivedFor, awayFor, isTurnDownApproved } from './arrivals.ts'
 
 export const requestStatusWords = (status: string) => RN_REQ_WORDS[status] ?? status
 
-/** What stands under a line of the summary about its request. */
+/** What stands under a line of the summary about the request for its special order. */
 export function reqLine(line: Line): Markup {
   if (!isSpecial(line) || arrivedFor(line)) return html``
   const request = page.REQS.get(keyOf(line.part_no))

@@ -7,7 +7,7 @@ import { page } from '../state.ts'
 import { asking, isShowing } from '../views.ts'
 import { persist } from './persist.ts'
 
-/** Answers whether the rep leaves the sheet. `toPick`: the rep goes to the list of visits, which is read again after the save. */
+/** Answers whether the rep leaves the sheet. `toPick`: the rep goes to the Visits list, which is read again after the save. */
 async function leaveSheet(toPick: boolean): Promise<boolean> {
   if (!sheetDirty()) return true
   draftFlush()
@@ -40,7 +40,9 @@ async function leaveSheet(toPick: boolean): Promise<boolean> {
   return true
 }
 
-/** Like `leaveSheet`, but false when the rep has gone to another view while the question stood. */
+/**
+ * Asks about unsaved work, and answers whether the rep leaves the sheet. False also when the rep has gone to another view while the question stood.
+ */
 async function mayGo(toPick = false): Promise<boolean> {
   const isWanted = asking()
   return (await leaveSheet(toPick)) && isWanted()

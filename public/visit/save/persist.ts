@@ -35,7 +35,7 @@ import { isShowing, tellAway } from '../views.ts'
 
 /** What a save has done. `persist` answers null when nothing was saved. */
 interface Saved {
-  /** On this device only, until the signal is back. */
+  /** The save is on this device only, until the signal is back. */
   isHeld: boolean
   /** What the save has changed on the call's existing paper, in words that follow "Saved." */
   paper: PaperNote
@@ -45,9 +45,9 @@ interface Saved {
 
 /** What else a save does, and what it leaves to its caller. */
 interface Options {
-  /** The list of visits isn't read again after the save. */
+  /** The Visits list isn't read again after the save. */
   noReload?: boolean
-  /** The caller opens the call again afterwards, which reads it anew: the save itself need not. */
+  /** The caller opens the call again afterwards, which reads it anew, so the save itself doesn't. */
   reopens?: boolean
   /** After the save, the rep stays and reads on this screen what has changed on the paper. Without `tells`, the Visits list says it. */
   tells?: boolean
@@ -230,7 +230,7 @@ async function save(
   return { isHeld: false, paper, raised: answer.raised }
 }
 
-/** After a save, reads the call again for the device's copy, and the list of visits unless `noReload`. */
+/** After a save, reads the call again for the device's copy, and the Visits list unless `noReload`. */
 export const readInBackground = ({ account_id, id }: Visit, noReload = false): Promise<unknown> =>
   Promise.all([renewCopy(account_id, id!), noReload || loadAll()])
 

@@ -1,4 +1,4 @@
-// Draws the sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
+// Draws a call's sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
 import { clipFarRows } from '../../page/index.ts'
 import { rnKeypad, tidy, totOf } from '../../session/index.ts'
 import { $, afterPaint, draw, html, redraw, type Markup } from '../../theme/index.ts'
@@ -20,7 +20,7 @@ const screenful = 18
  * press. Presses that come within this time are answered first.
  */
 const restDelay = 100
-/** How often the sheet was drawn. What an earlier drawing has still to add is dropped. */
+/** How often the sheet was drawn. By this number, an earlier drawing that isn't complete yet sees that it was replaced, and stops. */
 let drawings = 0
 
 /**
@@ -54,7 +54,7 @@ export function renderSheet({ comesIn = false } = {}): void {
   totals()
   void priceOthers(drawing)
   const drawOthers = () => {
-    // If the sheet was drawn again since, it has all its rows.
+    // If the sheet was drawn again meanwhile, that drawing adds its own rows.
     if (drawing === drawings) addRows(sheetRows(screenful))
   }
   if (isLong) afterPaint(() => setTimeout(drawOthers, restDelay))

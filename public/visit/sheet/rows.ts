@@ -43,7 +43,7 @@ export const orderClass = (line: Line): string =>
 export const rowClass = (line: Line): string =>
   [line.counted !== null && 'counted', line.deactivate && 'dropped'].filter(Boolean).join(' ')
 
-/** What stands under the part's number. */
+/** What stands under a part's number: how many the van holds and, for an OEM part, why none is suggested. */
 export const notesOf = (line: Line): Markup => {
   const oem = page.READONLY ? '' : oemNote(line)
   return html`<small class="van">${availLine(line)}</small>${oem && html`<small class="gold">${oem}</small>`}`

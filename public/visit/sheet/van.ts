@@ -20,7 +20,7 @@ function unitsLacking(lines: Owed[]): number {
   return onHand === undefined ? 0 : Math.max(0, lines.reduce((sum, { qty }) => sum + qty, 0) - onHand)
 }
 
-/** What the van has still to serve of a part: ordered, on no document, and no special order. */
+/** The units of a part that are still to come from the van: ordered, and on no document. Special orders don't count. */
 const owedFromVan = ({ part_no }: Pick<Line, 'part_no'>): Owed[] =>
   owedOf(
     page.LINES.filter(line => (line.ordered ?? 0) > 0 && keyOf(line.part_no) === keyOf(part_no) && !isSpecial(line)),

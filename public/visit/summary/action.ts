@@ -22,7 +22,7 @@ interface Label {
 
 const paperWords = 'Turn what was ordered into paper — OEM lines onto their own OEM slip'
 
-/** What the main button says, and its tooltip. `tooShort`: as for `sumAction`. */
+/** What the main button says, and its tooltip. `tooShort`: the parts of which the van lacks more than the distributor allows. */
 function labelOf(tooShort: Short[]): Label {
   if (tooShort.length) {
     const parts = tooShort.map(({ part_no }) => part_no).join(', ')

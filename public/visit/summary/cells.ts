@@ -52,7 +52,7 @@ function eachCell(line: Line): Markup {
     : html`${usd(each)}`
 }
 
-/** The price of all units of the line that the next press bills. */
+/** The price of the line's units, without those on paper that the rep can't change any more. */
 export function totCell(line: Line): Markup {
   const each = eachOf(line)
   if (each === null) return html`<span class="muted">—</span>`

@@ -75,7 +75,7 @@ function docInset(doc: Paper): Markup {
     <ul>${lines.map(({ part_no, qty }) => html`<li><span class="mono">${part_no}</span> <span class="muted">× ${tidy(Math.abs(Number(qty)))}</span></li>`)}</ul></div>`
 }
 
-/** Says how many units of the parts on the documents below are ordered, and on no document yet. */
+/** Names the ordered units that are on no document yet, of parts on paper that the rep can't change any more. Blank if there are none. */
 function unbilledWords(): string {
   const more = owedOf().filter(
     ({ line, isToRequest }) => !isToRequest && page.PAPERLINES.includes(page.LINES.indexOf(line)),

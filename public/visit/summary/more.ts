@@ -7,7 +7,7 @@ import { readSettings } from '../paper/inputs.ts'
 import { distributorOf, page } from '../state.ts'
 
 /**
- * Offers to take a payment on account (ROA, "received on account"), but only from independent shops: no others hand over money without a document.
+ * Offers to take a payment on account (ROA, "received on account"), but only from independent stores: no others hand over money without a document.
  */
 export async function sayRoaFits(): Promise<void> {
   const account = page.ACCOUNT

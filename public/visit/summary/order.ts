@@ -4,15 +4,18 @@ import { isSpecial } from '../catalogue.ts'
 import { isFixed, owedOf, paperForSaves, type Owed } from '../paper/status.ts'
 import { page, type Line } from '../state.ts'
 
-/** What a line still owes. Documents that the next save updates don't count. */
+/** What a line orders that is neither billed nor requested yet. Documents that the next save updates don't count as billing it. */
 const owedFor = (line: Line): Owed[] => owedOf(page.LINES, paperForSaves()).filter(one => one.line === line)
-/** How many units these are; below zero if more come back. */
+/** How many units `all` are together; below zero if they come back. */
 const unitsOf = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty, 0)
 
-/** How many units of a line the next press bills or requests. What is on paper that the rep can't change any more doesn't count. */
+/** How many units of a line the summary lists: what is ordered, less what is on paper that the rep can't change any more. */
 export const toBill = (line: Line): number => (isFixed(line) ? unitsOf(owedFor(line)) : (line.ordered ?? 0))
 
-/** The lines of the summary. `ordered` is what the next press bills or requests; `due` leaves out special orders that haven't arrived. */
+/**
+ * The lines of the summary. `ordered`: without units on paper that the rep can't change any more. `due`: also without special orders that haven't
+ * arrived.
+ */
 export const sumLines = (): (Line & { due: number })[] =>
   page.SUM.map(i => page.LINES[i]!).map(line => {
     const ordered = toBill(line)

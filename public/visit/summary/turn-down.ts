@@ -64,7 +64,7 @@ async function turnDownLine(line: Line): Promise<void> {
   takeOffOrder(arrival.all, setOrder)
   // From here on the sheet counts as changed, so that the same order, typed again, is saved as a new one.
   markSheetSaved('turned down')
-  // A part that vans carry follows its count again. A special order stays off.
+  // The order of a part that vans carry follows the count again. A special order stays at 0.
   for (const one of itsLines) if (!one.ordered) one.edited = isSpecial(one)
   const left = units()
   if (left === before) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
