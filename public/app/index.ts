@@ -36,7 +36,7 @@ import { territoryTable } from './territories/table.ts'
 import { tidyAccounts } from './territories/tidy.ts'
 import { wireViews } from './views.ts'
 
-/** When something has changed, the cards are redrawn in this order. */
+/** All cards of the home page. If data that several of them show has changed, they are redrawn in this order. */
 const cards: Card[] = [
   forgottenPassword,
   ownPassword,

@@ -62,7 +62,7 @@ export const page = {
 
   /** The distributor's figures by territory. Null until they were read. */
   ROLLUP: null as Map<string, TerritoryFigures> | null,
-  /** Whether the last reading of the figures failed. */
+  /** Whether the last reading of the distributor's figures by territory failed. */
   IS_ROLLUP_UNREAD: false,
   /** The present pay week, with its check-ins and payouts; null until it was read. */
   WEEK: null as OrgWeek | null,
@@ -79,7 +79,7 @@ export const page = {
   VIEWING: null as Territory | null,
   /** The territory whose dialog was opened last. */
   EDITING: null as Territory | null,
-  /** The login that the dialog is open on; null while a new one is added. */
+  /** The login whose dialog is open; null for a new login, and while the dialog is closed. */
   LOGIN: null as Person | null,
   /** The territory that the address named (`t`) when the page was opened; null after the first `loadTerritories`. */
   WANT_T: rnParam('t'),

@@ -33,7 +33,7 @@ export function goBack(): void {
   else backToList()
 }
 
-/** The address to which `doneWithCall` leads. */
+/** Where the button Done leads: to the page where the call was opened, or else to the store's record. */
 function doneUrl({ visit_id, account_id, territory_id }: Doc): string {
   /** Whether the document belongs to the call that the rep came from. */
   const isSameCall = !page.ORIGIN_SPENT && visit_id === page.ARRIVED_VISIT_ID

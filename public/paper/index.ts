@@ -18,7 +18,7 @@ export { rnPaperStyle, rnPrintDone, rnPrintPrep }
 
 const isReceipt = (inv: PaperDocument | Receipt): inv is Receipt => inv.kind === 'payment'
 
-/** One sheet of paper. Never fails: what is missing prints as a gap. */
+/** Draws a document or a receipt as it prints. Never fails: words such as “no price” stand for what is missing. */
 export const rnPaperHtml = (
   inv: PaperDocument | Receipt,
   lines?: PaperLine[] | null,

@@ -45,7 +45,7 @@ export async function rnPaperPayments<Doc extends Payable>(
       ),
     ),
   ])
-  /** How each store usually pays, by its account's id. */
+  /** How each store usually pays, by the store's id. */
   const usualWays = new Map(settings.flatMap(({ data }) => data ?? []).map(row => [row.account_id, rnPayMethodOf(row)]))
   /** All payments of these documents; null if some could not be read. */
   const paymentRows = payments.some(({ error }) => error) ? null : payments.flatMap(({ data }) => data ?? [])

@@ -22,8 +22,8 @@ export function rnPdfLib(): Promise<void> {
 }
 
 /**
- * What the library leaves out. It copies the whole page to take a picture of the paper, and copying a long list would take longer than the paper
- * itself.
+ * The elements that the PDF library leaves out: everything on the page but the paper. The library copies the page to take a picture of the paper, and
+ * copying a long list would take longer than the paper itself.
  */
 const ignoreElements = (one: Element) => one.parentElement === document.body && !one.matches('.html2pdf__overlay')
 

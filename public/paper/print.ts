@@ -3,7 +3,7 @@ import { afterPrint } from '../theme/index.ts'
 import { breakShown } from './break.ts'
 import { sheetClass } from './letterhead.ts'
 
-/** The listener that removes the marks of `rnPrintPrep` at the next tap or key. Null while nothing is marked. */
+/** While elements are marked for printing: the listener that removes the marks at the next tap or key. Otherwise null. */
 let unmark: (() => void) | null = null
 
 const isShown = (sheet: Element) => sheet.getClientRects().length > 0
@@ -44,8 +44,8 @@ export function rnPrintPrep(): boolean {
 }
 
 /**
- * The Android app never says that it has printed, so the next tap or key removes the marks that `rnPrintPrep` has set. Taps and keys in the first
- * second don't: they may still belong to the press on Print.
+ * The Android app never says that it has printed, so the next tap or key removes the marks for printing. Taps and keys in the first second don't:
+ * they may still belong to the press on Print.
  */
 function clearLater(): void {
   const since = Date.now()
@@ -57,7 +57,7 @@ function clearLater(): void {
   unmark = clear
 }
 
-/** Removes the marks that `rnPrintPrep` has set. */
+/** Removes the marks by which everything but the documents is hidden on paper. */
 export function rnPrintDone(): void {
   document.body.classList.remove('rnPrintDoc')
   for (const marked of document.querySelectorAll('.rnSheetPath')) marked.classList.remove('rnSheetPath')

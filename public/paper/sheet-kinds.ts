@@ -10,7 +10,7 @@ export interface SheetKind {
   sign: 1 | -1
 }
 
-/** By the `kind` of a document. All others are invoices. */
+/** The name and title of a sheet, by the `kind` of its document. Documents of any other `kind` are invoices. */
 const byKind: Record<string, Pick<SheetKind, 'name' | 'title'>> = {
   agreement: { name: 'agreement', title: 'EQUIPMENT LOAN AGREEMENT' },
   return: { name: 'return', title: 'EQUIPMENT RETURN RECEIPT' },

@@ -1,12 +1,12 @@
 // Breaks the wording of a long agreement into sheets, each under the name of the document. On the screen it is in one piece, as it was typed.
 import { assign, element, html } from '../theme/index.ts'
 
-/** In pixels. A paragraph that is taller than `tall` may be broken at any word. The last `together` pixels stay with the signatures. */
+/** In pixels. A paragraph taller than `tall` may be broken at any word. The last `together` pixels of the wording stay on the signatures' sheet. */
 const [tall, together] = [120, 50]
 
 export const wordingOf = (sheet: Element) => sheet.querySelector<HTMLElement>('.agreement')
 
-/** Puts each match into an element of its own, whose place can be measured. The text stays the same. */
+/** Puts each match of `piece` into an element of its own, whose place can be measured. The text stays the same. */
 function wrapPieces(text: Element, piece: RegExp): HTMLElement[] {
   const parts = text.textContent
     .split(piece)
@@ -44,7 +44,7 @@ export function startNewSheet(piece: HTMLElement, isFirst: boolean): Element {
   return again
 }
 
-/** Breaks the wording on the page like that of `broken`, a copy that was measured. */
+/** Gives the document `shown` the wording of `broken`, a copy that was measured and broken into sheets. */
 export function breakLike(shown: Element, broken: Element): void {
   const wording = wordingOf(broken)
   for (const name of wording?.querySelectorAll('.again > span') ?? []) name.className = 'onPaper'

@@ -13,7 +13,7 @@ export const rnpMoney = (amount: Figure): string => money(amount)
 export const rnpDate = (date: string | null | undefined): string =>
   (date ?? '').replace(/^(\d+)-(\d+)-(\d+).*$/s, '$2/$3/$1')
 
-/** "Check #77", "Credit Card — 4471", "Cash". */
+/** Says how something was paid: "Check #77", "Credit Card — 4471", "Cash". */
 export function rnpPayWord(way: string, reference?: string | null): string {
   const { word } = PAY_WAYS[way as PayWay]
   return reference ? `${word}${way === 'check' ? ' #' : ' — '}${reference}` : word

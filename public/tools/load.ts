@@ -20,7 +20,7 @@ export const callsPerPress = 100
 /** How many calls show now, at most. */
 let shownCalls = callsPerPress
 
-/** The newest calls: of one account all, of several the latest dozen of each and the open ones. `left`: how many more there are to show. */
+/** Reads the newest calls: all of one account, or the latest dozen and the open ones of each account. `left`: how many more there are to show. */
 async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: Call[]; left: number } }> {
   const allCalls = await forIds(ids, some =>
     rnFetchAll(() =>
@@ -115,7 +115,7 @@ const countLines = newest(
   },
 )
 
-/** Reads the accounts of a territory, and what is there on the chosen one or on all of them. */
+/** Reads the accounts of a territory, and counts the data of the chosen one or, if none is chosen, of all. */
 export const load = newest(readChosen, async ({ unread, ...found }) => {
   assign(page, found)
   if (found.ACCTS) {

@@ -68,7 +68,7 @@ export const page: Found & { ME: Partial<Profile> | null; TERRS: Territory[] } =
   COUNTS: {},
 }
 
-/** The name of the chosen account, or of the territory if it is all of them. */
+/** The name of the chosen account, or that of the territory if all its accounts are chosen. */
 export const chosenPlace = (): string => page.ACCT?.name ?? `territory ${page.TERR?.name}`
 
 export const chosenAccountIds = ({ ACCT, ACCTS }: Pick<Found, 'ACCT' | 'ACCTS'>): string[] =>

@@ -34,7 +34,7 @@ const loadRollup = newest(readRollup, async ({ week, read }) => {
   return isLive(read)
 })
 
-/** A column of these tables: its heading, its figure for a territory, and the class that a figure gets. */
+/** A column of a table with a row for each territory: its heading, its figure for a territory, and the class that a figure gets. */
 interface Column {
   head: string
   figure: (of: TerritoryFigures) => number

@@ -119,13 +119,13 @@ export interface OrgWeek {
 export interface GridFigures {
   /** How many territories there are. */
   territories: number
-  /** Of how many of these territories this login may read figures. */
+  /** In how many of the distributor's territories this login may read figures. */
   reached: number
   /** How many accounts there are, without retired ones; null when they could not be read. */
   accounts: number | null
   /** How many people have a login. */
   people: number
-  /** Requests waiting; null until counted. */
+  /** How many requests wait for a decision; null until they were counted. */
   waiting: number | null
   /** The figures of each territory, by its id; null until they were read. */
   rollup: Map<string, TerritoryFigures> | null

@@ -55,7 +55,7 @@ export async function openEquipPrint(key: string, territories: TerritoryMachines
   tell('eqPrintMsg', `${pages} — on site only, as of ${usDate(today)}.`, 'busy')
 }
 
-/** The dialog that shows these sheets and prints them. */
+/** The dialog that shows the sheets for the yearly check of machines, and prints them. */
 export const checkSheets: Card = {
   wire() {
     $('eqPrintClose').addEventListener('click', () => {

@@ -77,7 +77,7 @@ const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
     })
     renderEquipTerms()
   }
-  // Nothing can be saved until all of it was read: an empty name, for instance, would take the signer off every later agreement.
+  // Nothing can be saved until both wording and signer were read: an empty name, for instance, would take the signer off every later agreement.
   unlockForm('equip', whyClosed(), wordings, settings)
   const [signerFields, wordingFields] = $('equip').querySelectorAll('fieldset')
   wordingFields!.disabled = signerFields!.disabled

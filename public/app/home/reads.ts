@@ -86,7 +86,7 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
     // Retired stores are left out, as on the Visits page.
     const activeStoreIds = idsOf(notRetired(accounts))
     const week = rnPayWeek(rnToday())
-    // A request for the territory's check-in sheets. Two reads below narrow it down.
+    // A request for the territory's check-in sheets that isn't sent yet: each use adds which sheets it wants.
     const checkinSheets = () =>
       client.from('rn_week_checkins').select('week_ending, submitted_at').eq('territory_id', territory.id)
     return Promise.all([

@@ -7,14 +7,14 @@ import { notRetired, page, type Store, type Territory } from '../state.ts'
 import { readToday } from './reads.ts'
 import { callsAwaitingDelivery, planToday, todayHead, type Stop, type Today } from './today.ts'
 
-/** About how high the strip will be, in pixels. */
+/** About how high the strip “Today” will be, in pixels. */
 const expectedHeight = ({ stops, carried, note }: Today): number =>
   64 + 52 * (stops.length + carried.length) + (note ? 36 : 0) + (carried.length ? 38 : 0)
 
-/** How many rows of tiles fit beside the strip on a wide screen. The tiles may stretch a little. */
+/** How many rows of tiles fit beside the strip “Today” on a wide screen. The tiles may stretch a little. */
 const tileRowsBeside = (height: number): string => String(Math.ceil(height / 142 - 0.35))
 
-/** The device keeps the strip's last height. Until the calls are read the strip gets that much room, so that the tiles don't move. */
+/** The device keeps the last height of the strip “Today”. Until the calls are read, it gets that much room, so that the tiles don't move. */
 const HEIGHT_KEY = 'rn.todayHeight'
 const lastHeight = () => Number(device.read(HEIGHT_KEY) ?? 220)
 
@@ -54,9 +54,9 @@ const readingHtml = () => html`
   <div class="head"><h2>Today</h2> <span class="muted">${todayHead(rnToday(), 0)}</span></div>
   <p class="muted">Reading the calls…</p>`
 
-/** Draws the strip above a grid of tiles. If the calls can't be read it is hidden, because an empty strip would mean a free day. */
+/** Draws the strip “Today” above a grid of tiles. If the calls can't be read it is hidden, because an empty strip would mean a free day. */
 export function todayAbove(grid: string): (territory: Territory, accounts: Store[]) => Promise<void> {
-  // The strip itself.
+  // The element of the strip “Today”.
   const host = element(html`<section class="card today" hidden></section>`)
   /** The id of the territory that the strip shows. */
   let shown = ''

@@ -29,7 +29,7 @@ interface Account {
   name: string
 }
 
-/** A line of the strip: a store, how its call stands, and the button that leads to the call. */
+/** A line of the strip “Today”: a store, how its call stands, and the button that leads to the call. */
 export interface Stop {
   account: Account
   /** How the call stands, in words, such as "in progress"; empty if it is not begun. */
@@ -54,7 +54,7 @@ export interface Today {
 
 /** The ids of calls that only wait for their delivery. They are open until the store signs for it, but the rep has nothing left to do. */
 export function callsAwaitingDelivery(papers: OpenCallPaper[]): Set<string> {
-  // The ids of the calls that have such a document.
+  // The ids of the calls with a document that `wanted` accepts.
   const visitsOf = (wanted: (paper: OpenCallPaper) => boolean) =>
     new Set(papers.filter(wanted).flatMap(({ visit_id }) => visit_id ?? []))
   // Calls with a document that nobody has signed, and calls with one that was sent to the warehouse.
@@ -67,7 +67,7 @@ export function callsAwaitingDelivery(papers: OpenCallPaper[]): Set<string> {
 export const todayHead = (today: string, stops: number): string =>
   `${weekDay(today, 'long')}${stops ? ` · ${counted(stops, 'call planned', 'calls planned')}` : ''}`
 
-/** `awaitingDelivery`: the calls that `callsAwaitingDelivery` has found. They are no stops. */
+/** Works out what the strip “Today” shows. `awaitingDelivery`: the ids of calls that only wait for their delivery, and are left out. */
 export function planToday(
   accounts: Account[],
   calls: PlannedCall[],

@@ -13,7 +13,7 @@ const formOf = ({ key }: TextSlot) => `shop-${key}`
 /** The names of the boxes on a text's form. Texts with a default wording are e-mails, and have no link. */
 const boxNames = ({ shipped }: TextSlot) => ['title', 'body', ...(shipped ? [] : ['link_url', 'link_label'])]
 
-/** The rows that the forms were filled from, by `slot`; undefined for a text that had none. */
+/** The stored rows that the forms were filled from, by the `slot` of their text; undefined for a text that had no row. */
 const onFile = new Map<string, Row<'rn_shop_cards'> | undefined>()
 /** The `slot` of each text that was on file at the last reading; null when the texts could not be read. */
 let lastRead: Set<string> | null = null
@@ -153,7 +153,7 @@ function startFromShipped(form: HTMLFormElement): void {
   tellInForm(slot, 'The default wording is back in the boxes — press Save to use it.')
 }
 
-/** The forms for the three texts. */
+/** The forms for the two cards on the stores' page, and for the e-mail after a visit. */
 export const storeTexts: Card = {
   view: 'orgshop',
   load: () => loadTexts(),

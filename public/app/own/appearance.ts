@@ -20,7 +20,7 @@ import { boxOf, tell } from '../../page/index.ts'
 /** A color that people can choose: a field of the theme. */
 type Colour = Exclude<keyof Theme, 'preset'>
 
-/** `base`: the color if neither the person nor the theme has set one. `own`: what the button calls the theme's own color. */
+/** The colors to choose. `base`: used if neither the person nor the theme has set one. `own`: the color's name on the button that resets it. */
 const colourBoxes = [
   { field: 'accent', label: 'Accent', variable: '--accent', base: '#2f80ed', own: 'accent' },
   { field: 'gold', label: 'Highlight', variable: '--gold', base: '#e0a82e', own: 'highlight' },

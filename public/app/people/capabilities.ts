@@ -121,7 +121,7 @@ const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
 /** The roles that can be allowed something: the columns of the table. */
 const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
 
-/** The two database tables that say what is granted. */
+/** The two database tables that say what each role may do. */
 const tables = ['rn_role_capabilities', 'role_capabilities'] as const
 type Table = (typeof tables)[number]
 const tableOf = (capability: string): Table =>

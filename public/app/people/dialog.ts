@@ -174,13 +174,13 @@ async function createLogin(): Promise<void> {
   }
   // The login with the typed e-mail address, if there is one.
   const findLogin = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
-  // A login that had this address before.
+  // A login that had the typed e-mail address before.
   const existing = findLogin()
   await withDialogOff('mUser', async () => {
     const plan = placeKind === 'account' ? planForPicked() : null
     // How the new login's stores come into one group; null if it needs none.
     const joinPlan = plan?.needed && plan.conflict === null ? plan : null
-    // The part of the request that names this group.
+    // The part of the request that names the group for the new login's stores.
     const group = joinPlan && groupAsked(joinPlan)
     tell('u_msg', 'Creating…', 'busy')
     const nameColumns = { name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null }
@@ -272,7 +272,7 @@ async function deleteLogin(person: Person): Promise<void> {
   if (error) tell('u_msg', error)
   else close()
   await refreshPeople()
-  // The login is gone in spite of the error: only the answer was lost.
+  // If the login is gone in spite of an error, only the answer was lost. Then the dialog closes.
   if (page.LOGIN === person && !page.PROFS.some(({ id }) => id === person.id)) close()
 }
 

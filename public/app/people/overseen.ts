@@ -56,7 +56,7 @@ export async function takeOut(button: HTMLElement): Promise<Markup | null> {
   return message(`${store.name} is out of the group ${group.name}.`, 'ok')
 }
 
-/** Notes on the stores that this page has already read which group they are in now; null for none. */
+/** Notes in `page` that stores were put into a group, or with null that they were taken out of theirs. */
 export function putInGroup(ids: string[], group_id: string | null): void {
   for (const store of [...page.ACCT_BY.values()].flat()) if (ids.includes(store.id)) store.group_id = group_id
 }

@@ -27,7 +27,7 @@ const nothingPicked = () => ({
 
 /** What is ticked and typed so far. The boxes themselves can't keep it: they are redrawn with every keystroke. */
 let picked = nothingPicked()
-/** The distributor's groups; empty while they are being read. Null before that, and when they could not be read. */
+/** The distributor's groups of stores; empty while they are being read. Null before that, and when they could not be read. */
 let groups: Group[] | null = null
 
 export function resetPicker(): void {
@@ -95,7 +95,7 @@ const severalHint =
   'The home store is the one the login is made on; the rest come through the group. ' +
   'Reporting opens on all of them.'
 
-/** Draws what is picked, and reads once more who sees the group that the login would join. */
+/** Draws the ticked stores, and reads once more who sees the group that the login would join. */
 export async function readJoined(): Promise<void> {
   const pickedBefore = picked
   drawPicked()

@@ -4,8 +4,8 @@ import type { Insert } from '../../data/index.ts'
 type Settings = Insert<'rn_account_settings'>
 
 /**
- * The only columns that a request may fill. The row is written with the rights of the approver, and the person who asked must not be able to slip in
- * others.
+ * The only columns of the new store's settings that a request may fill. They are written with the approver's rights, so the person who asked must not
+ * be able to add others.
  */
 const columns = [
   'price_list_id',

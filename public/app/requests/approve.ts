@@ -25,7 +25,7 @@ export function whyBarred(
     : 'This request has been changed since you read it. Look at it again, then decide.'
 }
 
-/** Reads the requests again, and says why this one was not approved. */
+/** Reads the requests again, and says why a request was not approved. */
 export async function sayNotApproved(why: string): Promise<void> {
   await loadRequests()
   tell('reqMsg', why)

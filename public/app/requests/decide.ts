@@ -1,4 +1,4 @@
-// Approving, declining, taking back and marking as filled: each is one update of the request's row.
+// Decides what reps have requested. Approving, declining, taking back and marking as filled are each one update of the request's row.
 import { refusal, tell } from '../../page/index.ts'
 import { RN_REQ_WORDS } from '../../session/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
@@ -42,7 +42,7 @@ interface Answer {
 async function findOutcome(act: Act, kind: Kind, id: string, answer: Answer) {
   const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
   const status = STATUS_AFTER[act]
-  // Whether the request is decided as it was to be, and by this person.
+  // Whether this person has given the request the status that `act` leads to.
   const isMine = found?.status === status && found[`${status}_by` as 'approved_by'] === page.ME?.id
   if (!answer.status && isMine) return found
   // Somebody else may have decided meanwhile, or the request may have been withdrawn.

@@ -28,7 +28,7 @@ export async function approveNewAccount(id: string, seen: string): Promise<void>
   const account_no = typed.trim() || asked
   // The id of a store that has this account number already.
   const holder = holderOf(account_no, page.SETT_BY.values())
-  // The store with that id, whose name the question needs.
+  // The store that has this account number already. The question names it.
   const sameNumber = [...page.ACCT_BY.values()].flat().find(store => store.id === holder)
   const okWords = 'Approve it as a second one'
   if (

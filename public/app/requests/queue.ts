@@ -62,7 +62,7 @@ const readQueue = () =>
 /** Whether a decision was sent and its outcome is unknown. */
 let isOutcomeUnknown = false
 
-/** Reads everything again. The message about the last decision stays, because it may show a new login's password. */
+/** Reads all requests again. The message about the last decision stays, because it may show a new login's password. */
 const readAgain = newest(readQueue, async ([open, kinds, gone]) => {
   if (gone.data) queue.gone = gone.data as Record<string, string>
   if (!open.error) {

@@ -42,11 +42,11 @@ function actButton(does: Act | 'close', words: string, { kind, id, updated_at }:
     data-act="${does}" data-kind="${kind}" data-id="${id}" data-seen="${updated_at}"${state}>${words}</button>`
 }
 
-/** Who asked, and who entered it for them. */
+/** Who asked for something, and who entered the request for them. */
 const askedBy = ({ requested_by, raised_by }: { requested_by: string | null; raised_by?: string | null }) =>
   html`${personName(requested_by)}${smallLine(!!raised_by && raised_by !== requested_by && `entered by ${personName(raised_by)}`)}`
 
-/** `request`: the same request as its own table has it, which also tells who entered it; undefined if it was not read. */
+/** Draws a waiting request. `request`: its row in the table of its kind, which also tells who entered it; undefined if that was not read. */
 function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
   const barredWords = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
   const buttons = [actButton('approve', 'Approve', row, barredWords), actButton('decline', 'Decline', row)]
@@ -62,7 +62,7 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
   </tr>`
 }
 
-/** Kinds whose approval can't be taken back here: an account or login was created, or a special order closed. */
+/** Kinds of request whose approval can't be taken back: an account or login was created, or a special order closed. */
 const IRREVOCABLE: Kind[] = ['new_account', 'login_request', 'turn_down']
 
 /** Whether a special order has arrived, is on no paper yet, and is still wanted by its store. */

@@ -32,7 +32,7 @@ const letterheadColumns = [
   'logo_data',
 ] as const
 
-/** Reads what the four forms of `paper` show: settings of the distributor, and the names of its price lists. */
+/** Reads the settings that four forms show (letterhead, OEM cases, machines, week), and the names of the distributor's price lists. */
 function readPaper() {
   const distributor = page.ME!.distributor_id!
   return Promise.all([

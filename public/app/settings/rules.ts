@@ -22,7 +22,7 @@ import { readRules, rulesShown, withAddress, type Columns, type Typed } from './
 /** The form's texts, numbers and choices, without its ticks. */
 const boxes = () => [...$('rules').querySelectorAll<HTMLInputElement>('[name]:not([type=checkbox])')]
 
-/** The settings that are on this form. */
+/** The settings that are on the form for how the distributor works. */
 const columns = `spiff_approval, salesperson_from, special_order_turn_down, rep_po_after_close, load_posts_on_verify,
   reps_pull_own_loads, drivers_see_prices, warehouse_email, short_van_allowance, promo_budget_pct, promo_budget_show,
   quota_q_bonus_rate, quota_annual_rate, quota_additional_rate, quota_oem_q_rate, quota_q_weights, quota_oem_reward,
@@ -42,7 +42,7 @@ let isPullingDecided = false
 const loadRules = newest(readSettings, ([settings, warehouse]) => {
   const hasWarehouse = !!warehouse.data
   const isDecided = typeof settings.data?.reps_pull_own_loads === 'boolean'
-  // The answers that the form needs. Whether there is a warehouse matters only until reps' own pulling is decided.
+  // The answers that the form needs. Once it is decided whether reps pull their own loads, it doesn't matter if there is a warehouse.
   const readings = isDecided ? [settings] : [settings, warehouse]
   if (mayFill('rules', ...readings)) {
     fill('rules', rulesShown(settings.data, hasWarehouse))
@@ -77,7 +77,7 @@ async function save(): Promise<void> {
   const typed: Typed = { ...readForm('rules', names), ...ticksOf('rules') }
   const rules = readRules(typed)
   if ('why' in rules) return tell('rulesMsg', rules.why)
-  // An undecided rule is null on file, although the form shows a tick or none.
+  // As long as nobody has decided whether reps pull their own loads, the stored value is null, although the form shows a tick or none.
   const storedNow = isPullingDecided ? {} : { reps_pull_own_loads: null }
   if (!(await saveSettings('rules', typed, given => readRules(given) as Columns, storedNow))) return
   isPullingDecided = true

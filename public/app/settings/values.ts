@@ -31,7 +31,7 @@ export const isOwnZone = (timeZone: string): boolean =>
     return noon.toLocaleString('en-US', { timeZone }) === noon.toLocaleString('en-US')
   })
 
-/** The typed texts as columns with the names of their boxes; blank is null. */
+/** Makes columns from typed texts. Each box is named after its column, and blank text becomes null. */
 export const textOrNull = (typed: Record<string, string>): Record<string, string | null> =>
   Object.fromEntries(Object.entries(typed).map(([name, text]) => [name, text.trim() || null]))
 
@@ -44,7 +44,7 @@ export function caseLimitsProblem(high: number, low: number): string | null {
   return low > high ? 'The lower band cannot be above the upper one.' : null
 }
 
-/** Adds an address to those typed, unless it is among them. */
+/** Adds an e-mail address to the typed ones, unless it is among them. */
 export function withAddress(typed: string, address: string): string {
   const addresses = typed
     .split(',')

@@ -47,7 +47,7 @@ async function createWarehouse(): Promise<void> {
   await changed('warehouse')
 }
 
-/** The card “Warehouse”, and the links to the stock order and to the import. */
+/** The card “Warehouse”, and the buttons that lead to the stock order and to the import of a price sheet. */
 export const warehouse: Card = {
   wire() {
     whenChanged(['distributor'], () => {

@@ -10,13 +10,13 @@ interface Question<T> {
   act?: string
   /** What the button says while the act runs. */
   doing: string
-  /** Whether the typed text is valid. If not, this also shows why. */
+  /** Answers whether the typed text is valid, and shows what is wrong with it. */
   ready?: () => boolean
   /** The act itself, once the person has said yes. */
   run: () => Promise<T>
 }
 
-/** Answers what `run` answers, or null when the person declined. */
+/** Asks whether to go on, and calls `run` after a yes. Answers what `run` answers, or null when the person declined. */
 export function ask<T>({
   title = 'Are you sure?',
   text,

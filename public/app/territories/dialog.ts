@@ -1,4 +1,4 @@
-// One territory: its name, its delivery and salesperson, its price lists and its reps.
+// The dialog for one territory: its name, its delivery and salesperson, its price lists and its reps.
 import {
   changesOf,
   inDoubt,
@@ -168,7 +168,7 @@ async function deleteTerritory(): Promise<void> {
   const reps = page.PROFS.filter(person => person.territory_id === territory.id && runsTerritories(person)).length
   const unassignedWords = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
   const storeNames = (page.ACCT_BY.get(territory.id) ?? []).map(({ name }) => name).join(', ')
-  // The sentence about the stores that go with the territory: only throw-away accounts.
+  // Only throw-away accounts are deleted with the territory: as long as it has other stores, it can't be deleted.
   const storesWords = storeNames
     ? `Deleted with it: ${storeNames}. It has no other accounts.`
     : 'It has no accounts, so nothing is orphaned.'

@@ -5,7 +5,7 @@ import { rnIsAdmin } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { page, type Territory } from '../state.ts'
 
-/** Why the lists can't be changed just now; null if they can. If not all was read, a Save could take prices away from accounts. */
+/** Why the territory's price lists can't be changed just now; null if they can. If some were not read, a save could take prices away from stores. */
 let unread: string | null = null
 
 /** The boxes to tick, one for each price list. */

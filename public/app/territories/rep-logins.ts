@@ -121,7 +121,7 @@ async function deleteLogin(person: Person): Promise<void> {
   if (!answer) return
   tell('editMsg', answer.error ?? '')
   await loadTerritories()
-  // The login is gone in spite of the error: only the answer was lost.
+  // If the login is gone in spite of an error, only the answer was lost. Then the message about the error is cleared.
   if (!page.PROFS.some(({ id }) => id === person.id)) tell('editMsg', '')
 }
 

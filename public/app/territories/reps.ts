@@ -77,7 +77,7 @@ function sayWhoIsOn(): void {
   )
 }
 
-/** The ids of people whose move has failed or got no answer, until they are read again. */
+/** The ids of people whose move to or off a territory has failed or got no answer, until the people are read again. */
 const unanswered = new Set<string>()
 
 /**
@@ -104,11 +104,11 @@ const movedAway: { id: string; name: string; from: string }[] = []
 
 /** What people who have left a territory are owed there. */
 interface StillOwed {
-  /** Their expenses, by week. */
+  /** The expenses of people who have left the territory, by week. */
   weeks: { week_ending: string; amount: number }[]
-  /** The cash that was paid out for tokens, and that no turned-in sheet claims. */
+  /** Cash that people who have left paid out for tokens, without what is on check-in sheets that were turned in. */
   cash: number
-  /** The ids of those who can't open the territory's check-in sheets any more. */
+  /** The ids of people who have left, and can't open the territory's check-in sheets any more. */
   shut: string[]
   /** Whether somebody runs the territory now. */
   is_run: boolean
@@ -134,14 +134,14 @@ export async function sayExpensesLeft(): Promise<void> {
       )
       continue
     }
-    // `weeks`: their expenses. `cash`: what they have paid out for tokens. `is_run`: whether somebody runs the territory now.
+    // `weeks`: the expenses of people who have left. `cash`: what they have paid out for tokens. `is_run`: whether somebody runs the territory now.
     const { weeks, cash, shut: shutOutIds, is_run } = stillOwed as unknown as StillOwed
     const owedWords = [
       ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),
       ...(cash ? [`${money(cash)} that was paid out in tokens`] : []),
     ]
     if (!owedWords.length) continue
-    // Those who can't open the territory's check-in any more.
+    // People who have left, and can't open the territory's check-in sheets any more.
     const barred = people.filter(({ id }) => shutOutIds.includes(id))
     const names = withAnd((barred.length ? barred : people).map(({ name }) => name))
     const next = barred.length

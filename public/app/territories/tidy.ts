@@ -29,7 +29,7 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
   const countIn = (table: 'rn_visits' | 'rn_invoices') =>
     client.from(table).select('id', { count: 'exact', head: true }).eq('account_id', id)
   const countAnswers = await Promise.all([countIn('rn_visits'), countIn('rn_invoices')])
-  // The device's own copy is no proof: the account may have got calls or documents since.
+  // An answer from the device's own copy is no proof: the account may have got calls or documents since.
   const unknown = countAnswers.find(answer => !isLive(answer) || answer.count === null)
   if (unknown) return `${name} — not removed: ${unknown.error?.message || 'the server did not answer'}`
   const [visits, documents] = countAnswers.map(answer => answer.count)

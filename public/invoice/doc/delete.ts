@@ -28,7 +28,7 @@ async function delDoc(doc: Doc): Promise<void> {
   if (error) return say(`Could not delete: ${error.message}`)
   /** The money that was taken on this document itself, in words. */
   const taken = paymentWords(data.filter(({ moved_from }) => !moved_from))
-  // This money was taken on another document that is void now, and goes back there.
+  // Money that was taken on another document, which is void now. When the draft is deleted, the money goes back there.
   const moved = paymentWords(data.filter(({ moved_from }) => moved_from))
   /** What the question says about a signature. */
   const ink = doc.signature

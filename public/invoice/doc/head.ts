@@ -1,4 +1,4 @@
-// Draws the title and status of the document that shows, and its paper as it prints, is mailed and goes with the driver.
+// Draws the document on screen: its title, its status, and its paper as it is printed.
 import { rnPaperHtml, rnPaperStyle } from '../../paper/index.ts'
 import { rnKindLabel, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'

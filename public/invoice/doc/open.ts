@@ -53,7 +53,7 @@ async function readDoc(id: string): Promise<boolean> {
     if (error) say(`Could not open the document: ${error.message}`)
     return false
   }
-  // The document may be drawn already, from what the page before has handed over. It isn't drawn again, because the rep may be using it.
+  // The document may be drawn already, as the Visits page has handed it over. It isn't drawn again, because the rep may be using it.
   const isDrawn = handedPaper === JSON.stringify(paper) && page.SHOWING?.id === id
   handedPaper = ''
   if (!isDrawn) await drawDoc(paper)

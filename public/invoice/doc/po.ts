@@ -15,7 +15,7 @@ let PO_SAVING: Promise<boolean> | null = null
 /** The purchase order number that was in the box when a save was last asked for. */
 let poToSave = ''
 
-/** Whether the rep has pressed something else since the save was asked for. The page doesn't go on to the call's next document then. */
+/** Whether the rep has pressed something else since a purchase order number was to be saved. Then the call's next document isn't opened. */
 let hasGoneOn = false
 
 const typedPo = () => boxOf('poBox').value.trim()

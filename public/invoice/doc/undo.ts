@@ -19,7 +19,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
     .sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
   /** The numbers of the documents that are void now. */
   const voided: string[] = []
-  /** What was deleted or voided along with them, in words. */
+  /** The call's other documents that were deleted or voided along, in words. */
   const gone: string[] = []
   /** The call's documents that stay, because their goods were handed over. */
   let signed: ToVoid['signed'] = []

@@ -24,7 +24,7 @@ interface TakenBack {
   why: string | null
   /** The call's other documents that were deleted or voided, in words. */
   gone: string[]
-  /** Those that could not be, in words, and why. */
+  /** The call's other documents that could not be deleted or voided, in words, and why. */
   kept: string[]
 }
 
@@ -80,7 +80,7 @@ async function signedOrPaid(open: Sibling[]): Promise<string[] | string> {
   })
 }
 
-/** The question before a document is voided. `agreed`: a sentence for each document that goes with it and is signed or paid for. */
+/** The question before a document is voided. `agreed`: says which of the call's other open documents are signed or paid for. */
 function voidQuestion({ doc, open, signed }: ToVoid, agreed: string[], carry: boolean): string {
   const word = rnKindWord(doc.kind)
   /** The end of the sentence that says that the void document is kept. */
@@ -155,7 +155,7 @@ async function refusalMessage(doc: Doc, why: string): Promise<SayArguments> {
 }
 
 async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<SayArguments> {
-  /** What became of the documents. */
+  /** What became of the documents that were to be voided. */
   const back = await takeBack(paper)
   if (back.why) return refusalMessage(doc, back.why)
   /** What to tell the rep about the delivery that they have taken over. */
@@ -180,7 +180,7 @@ export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): P
   /** The document and the others of its call, or in words why it can't be voided. */
   const paper = await docsToVoid(doc)
   if (typeof paper === 'string') return say(...(await refusalMessage(doc, paper)))
-  /** A sentence for each document that goes with it and is signed or paid for, or the error as a text. */
+  /** Says which of the call's other open documents are signed or paid for: a sentence for each, or the error as a text. */
   const agreed = undo ? [] : await signedOrPaid(paper.open)
   if (typeof agreed === 'string') return say(...(await refusalMessage(doc, agreed)))
   if (undo || (await rnConfirm(voidQuestion(paper, agreed, carry))))

@@ -1,4 +1,4 @@
-// Folds the list by the week in which documents are booked, and older ones by month and year.
+// Folds the list of documents by the week in which they are booked, and older weeks by month and year.
 import { foldHead } from '../../page/index.ts'
 import { RN_DAYS, RN_UNSIGNED, rnMidday, rnPayWeek, toCents, money, usDate } from '../../session/index.ts'
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
@@ -18,7 +18,7 @@ function tally(docs: ListRow[]): string {
   return `${counted(docs.length, 'document')}${net ? ` · ${money(net)}` : ''}`
 }
 
-/** A row that opens and folds; what it holds is drawn only while it is open. */
+/** A group of documents, with a row that opens and folds it. The documents are drawn only while it is open. */
 function foldedGroup(key: string, label: string, depth: number, weeks: Week[], inside: () => Markup[]): Markup {
   const isOpen = page.OPEN.has(key)
   const docs = weeks.flatMap(([, own]) => own)
@@ -58,7 +58,7 @@ export function foldedRows(docs: ListRow[], row: DrawRow): Markup[] {
   /** The documents by payout week, the latest week first. */
   const weeks = [...grouped(docs, wkOf)].sort(([one], [other]) => other.localeCompare(one))
   const pastWeeks = weeks.filter(([ending]) => ending < thisWeek)
-  /** Compares the first letters of two days: four for the same year, seven for the same month. */
+  /** Whether a week ends in the same year as the present one (`length` 4), or in the same month (7). Dates are text, such as 2026-09-05. */
   const hasSameStart =
     (length: number) =>
     ([ending]: Week) =>

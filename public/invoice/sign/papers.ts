@@ -5,7 +5,7 @@ import { boxOf } from '../../page/index.ts'
 import { rnKindLabel, money, isHanded } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 
-/** The documents that the window lists. The one that it was opened on comes first. */
+/** The documents that the signature window lists. The one that it was opened on comes first. */
 let SIGN_DOCS: CallPaper[] = []
 
 function docRow({ id, kind, document_no, customer_po, lines }: CallPaper, isMain: boolean) {
@@ -18,7 +18,7 @@ function docRow({ id, kind, document_no, customer_po, lines }: CallPaper, isMain
 }
 
 export function drawSignDocs({ doc, call }: PaperView): void {
-  /** The document that the window was opened on. */
+  /** The document that the signature window was opened on. */
   const own = call.find(({ id }) => id === doc.id)!
   // Documents that are with the warehouse are signed when the driver delivers the goods.
   const others = call.filter(one => one !== own && ['draft', 'issued'].includes(one.status) && !isHanded(one))

@@ -18,26 +18,26 @@ import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/inde
 import { page } from '../state.ts'
 import { termsOf, totalOf, type Due, type Terms } from './terms.ts'
 
-/** How an independent shop pays: it is billed (`charge`), or pays at once in one of the usual ways. */
+/** How an independent store pays: it is billed (`charge`), or pays at once in one of the usual ways. */
 type Choice = 'charge' | PayWay
 /** Each `Choice` with its words. */
 const choices = [['charge', 'Charge to account'], ...Object.entries(PAY_WAYS).map(([way, { word }]) => [way, word])]
 
 const blankHint = 'Leave the amount blank if nothing was handed over.'
 
-/** How an independent shop pays: the rep asks it each time, and `choice` is null until then. For other stores, all of this is null. */
+/** How an independent store pays: the rep asks it each time, and `choice` is null until then. For other stores, all of this is null. */
 let PAY_PICK: { choice: Choice | null } | null = null
 /** The invoices that are signed for. */
 let DUES: Due[] = []
 /** The total of the invoices that are signed for. If there are none, the total of the document on screen. */
 let total = 0
-/** Earlier payments for these invoices, without those that can be corrected here. */
+/** Earlier payments for the invoices that are signed for, except those that can still be corrected. */
 let BEFORE: TakenPayment[] = []
 /** The invoices for which money from void documents is more than enough, each with the credit that remains. */
 let OVER: Terms['over'] = []
 /** Says on which check-in sheet a correction of a recorded payment shows. */
 let correctionNote = ''
-/** What is due on the invoices. Earlier payments are taken off, except those that can be corrected here. */
+/** What is due on the invoices that are signed for. Earlier payments are taken off, except those that can still be corrected. */
 const restDue = () => toCents(totOf(DUES, 'rest'))
 
 function totalWords(): string {
@@ -47,7 +47,7 @@ function totalWords(): string {
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
   return `${what} ${money(total)}.${takenBeforeWords(BEFORE, OVER)}${correctionNote}`
 }
-/** The sum of the `share` of all invoices that are signed for. */
+/** What a payment for all invoices that are signed for comes to: the sum of their `share`. */
 const shareDue = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const sayHow = (words: Markup | string) => draw($('payHow'), html`${words}`)
 const sayNote = (words: string) => {
@@ -73,7 +73,7 @@ function openFields(method: string, amount: number | string, reference = ''): vo
  * first.
  */
 export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
-  /** `billed`: the terms of a store that is billed. `shop`: set for an independent shop. `over`: invoices that are more than covered. */
+  /** `billed`: a billed store's terms. `shop`: set for an independent store. `over`: invoices that money from void documents more than pays. */
   const { method, cod, billed, shop, dues, before, over } = termsOf(paper, covered)
   /** `product` if any invoice is signed for; else the kind of the document on screen. */
   const kind = dues.length ? 'product' : paper.doc.kind
@@ -93,7 +93,7 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
     return sayHow(
       html`${okWords('Credit memo — nothing is collected.')} ${money(Math.abs(total))} is credited to the account.`,
     )
-  /** Whether a payment is recorded already that can be corrected here. */
+  /** Whether a payment is recorded already that can still be corrected. */
   const isTaken = dues.some(({ taken }) => taken)
   if (shop) askPayPick(shop.last as Choice | null)
   else if (method === 'net30') sayBilled(billed, !isTaken)
@@ -207,7 +207,7 @@ export function payProblem(): string | null {
   return !$('payFields').hidden && boxOf('payAmount').validity.badInput ? 'How much was handed over?' : null
 }
 
-/** The amount that the rep has confirmed. */
+/** The amount that the rep has confirmed, although it is more than what is due. */
 let agreedAmount = 0
 
 /** Asks once if the amount is more than what is due: with one wrong key, hundreds become thousands. */
@@ -223,7 +223,7 @@ export async function agreesToAmount(): Promise<boolean> {
   return false
 }
 
-/** How an independent shop says it pays. Null for other stores. */
+/** How an independent store says it pays. Null for other stores. */
 export const paidBy = (): string | null => PAY_PICK?.choice ?? null
 
 /**

@@ -7,8 +7,8 @@ import { rnDocName, rnPayMethodOf, toCents, totOf, type PayMethod } from '../../
 export interface Due {
   id: string
   /**
-   * How much of a payment that is made now is for this invoice: what was recorded already or, without that, what is due. 0 if the store is billed,
-   * and has paid for another invoice only.
+   * This invoice's part of the payment: what is recorded for it already or, without that, what is due. 0 if the store is billed, and has paid for
+   * another invoice only.
    */
   share: number
   /** What is due on the invoice. Earlier payments are taken off, except the one that can be corrected (`taken`). */
@@ -25,11 +25,11 @@ export interface Terms {
   cod: boolean
   /** The terms of a store that is billed, for example Net 30; blank where there are none on file. */
   billed: string
-  /** Set for an independent shop, which is asked each time how it pays. `last` is its last answer. */
+  /** Set for an independent store, which is asked each time how it pays. `last` is its last answer. */
   shop: { last: string | null } | null
   /** The invoices that the store signs for, with what is due on each. */
   dues: Due[]
-  /** Earlier payments for these invoices that can't be corrected here. Money from void documents that pays for them now is among them. */
+  /** Earlier payments for the invoices, except those that can still be corrected. Money from void documents that pays for them now is among them. */
   before: TakenPayment[]
   /** Invoices for which money from void documents is more than enough, each with the credit that remains. */
   over: [invoice: string, credit: number][]
@@ -43,11 +43,11 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   // Nothing is collected for a slip or a credit memo.
   const invoices = covered.filter(({ kind }) => kind === 'product')
   const method = rnPayMethodOf(store)
-  /** For an independent shop: how it last said that it pays. It is asked each time. */
+  /** For an independent store, which is asked each time how it pays: its last answer. */
   const shop = store?.independent ? { last } : null
   // A store that is billed may have paid for one of the invoices all the same. The payment is then for this invoice only: the others are billed.
   const areOthersBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
-  /** Earlier payments that can't be corrected here. Money from void documents is added below. */
+  /** Earlier payments that can't be corrected any more. Money from void documents is added below. */
   const before = invoices.flatMap(({ booked }): TakenPayment[] => booked)
   /** Invoices for which money from void documents is more than enough, each with the credit that remains. */
   const over: Terms['over'] = []

@@ -36,13 +36,13 @@ interface Signing {
   ink_id: string
   /** For each document, the id of the payment that it may get. */
   payment_ids: Map<string, string>
-  /** The purchase orders that were sent for each document without an answer: any of them may be on file. */
+  /** For each document, the purchase order numbers that were sent and got no answer: any of them may be on file. */
   unansweredPos: Map<string, (string | null)[]>
 }
 
 /** The signature that is being given; null while the window is closed. */
 let SIGNING: Signing | null = null
-/** The pad of the window, and the boxes for who signs. */
+/** The signature pad, and the boxes for who signs. */
 let box: SignBox
 
 const CHANGED_WORDS = 'This document changed under you — reloading.'
@@ -52,8 +52,8 @@ const SIGNED_WORDS = 'Signed. Submit commits it.'
 const coveredPapers = () => signDocsChosen().map(({ paper }) => paper)
 
 /**
- * Opens the window for the document as it is on the screen, because that is what the store signs. The document is only read again if the van had too
- * little for it.
+ * Opens the signature window for the document as it is on the screen, because that is what the store signs. The document is only read again if the
+ * van had too little for it.
  */
 async function openSign(): Promise<void> {
   if (!(await hasLetterhead())) return

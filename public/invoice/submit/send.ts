@@ -8,7 +8,7 @@ import { belowZeroQuestion } from './van.ts'
 
 /**
  * Submits documents, and saves their signature if it is new. The rep is asked first if the van lacks goods, or if goods are written off. `papers`:
- * the documents as they will be after that. Answers null when the rep goes back from a question: then nothing was written.
+ * the documents with all that is saved together with them. Answers null when the rep goes back from a question: then nothing was written.
  */
 export async function submit(papers: CallPaper[], { docs, ...signature }: Signature) {
   /** The document on screen, with what was read together with it. */
@@ -19,7 +19,7 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
   const toSend = papers.map((paper, i) => ({ paper, sent: docs[i]! }))
   const [first] = toSend as [(typeof toSend)[0]]
 
-  /** Asks the rep whether to submit. A note that was typed there is sent, too. Answers false if the rep goes back. */
+  /** Asks the rep whether to submit. A note that is typed in that dialog is sent, too. Answers false if the rep goes back. */
   async function ask(one: (typeof toSend)[0], question: string): Promise<boolean> {
     const note = await confirmSubmit(one.paper, question)
     if (note === null) return false

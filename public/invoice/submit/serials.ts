@@ -6,7 +6,7 @@ import { closeModal, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
 import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
 
-/** The ids of the documents for which this dialog has opened without a press on its button. It does that once for each document. */
+/** The ids of the documents for which the dialog for serial numbers has opened by itself. It does that once for each document. */
 const SERIAL_ASKED = new Set<string>()
 
 /** How many machines a line sells. */
@@ -34,7 +34,7 @@ function machineRows(line: Line, at: number): Markup {
 
 const boxes = () => [...$('serialRows').querySelectorAll('input')]
 
-/** The lines that the dialog asks about. */
+/** The lines with machines whose serial numbers the dialog asks for. */
 let machines: Line[] = []
 /** Closes the dialog, and answers `askSerials` whether the numbers were saved. */
 let resolveSaved: (saved: boolean) => void = () => {}
