@@ -1,4 +1,4 @@
-// The link from a dealer to its account, for people who have account pages. A dealer that was matched with no account has no link.
+// The link from a dealer to the page of its account. There is none for people of a store, nor for a dealer that was matched with no account.
 import { html, type Markup } from '../theme/index.ts'
 import { hereUrl } from './address.ts'
 import { page, type Dealer } from './state.ts'

@@ -16,7 +16,7 @@ const chosenParams = () => ({
 /** The address of what the page shows now. */
 export const hereUrl = (): string => rnViewUrl(chosenParams()).replace(/^\//, '')
 
-/** Adds what the report shows now to the browser's history, so that Back goes up again. On a store's own page the address stays the same. */
+/** Adds what the report shows now to the browser's history, so that Back leads to what it showed before. A store's own page keeps one address. */
 export function pushRung(): void {
   if (page.VIEW !== 'report') return
   // A card that filled the screen has left an entry in the history. It is replaced, because Back should not stop there.
@@ -24,12 +24,12 @@ export function pushRung(): void {
   else rnPushView(chosenParams())
 }
 
-/** Puts a change into the address without a step for Back. */
+/** Writes what is chosen into the page's address, without a step for Back. */
 export function replaceRung(): void {
   if (page.VIEW === 'report') history.replaceState(history.state, '', rnViewUrl(chosenParams()))
 }
 
-/** Chooses what the page's address names: territory, dealer, segment, product and group of dealers. What the history no longer has is left out. */
+/** Chooses what the page's address names: territory, dealer, segment, product and group of dealers. Any that the page doesn't know is ignored. */
 export function chooseByAddress(): void {
   const [terr, dealer, segment] = ['c', 'd', 'sg'].map(rnParam)
   const namedDealer = page.DEALERS.get(dealer ?? '')

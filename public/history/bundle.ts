@@ -1,13 +1,14 @@
-// Reads a part of the history in one answer, perhaps of several megabytes. The device keeps it, and reads it again only once it has changed.
+// Reads what dealers bought, or what they sold, in one answer of perhaps several megabytes. The device keeps a copy, and the answer is read again
+// only once the figures have changed.
 import { client } from '../page/index.ts'
 import { readCopy, storeCopy } from './device-copies.ts'
 
-/** What the device keeps of a part of the history. */
+/** The device's copy of what dealers bought, or of what they sold. */
 interface Copy {
-  /** The version that the history had when it was read. */
+  /** The version that the database's figures had when the copy was read. */
   ver: unknown
   json: string
-  /** When the device stored it. */
+  /** When the device stored the copy. */
   at: number
 }
 
@@ -19,7 +20,7 @@ function parsed<Part>(copy: Copy | undefined): Part | null {
   }
 }
 
-/** Reads a part of the history: `vm` is what dealers bought, `rv` what they sold. `hasHistory`: whether the distributor has a history at all. */
+/** Reads what dealers bought (`vm`), or what they sold (`rv`). `hasHistory`: whether the distributor has any such figures. */
 export async function readPart<Part>(
   part: 'vm' | 'rv',
   user: string,
@@ -40,7 +41,7 @@ export async function readPart<Part>(
   const whole = answer.data as Part | null
   if (whole && !answer.error) {
     // Writing the device's copy takes longer than drawing the page, so it waits until the page is drawn. If the history has changed since its version
-    // was read, the copy counts as old, and the next visit reads all of it again.
+    // was read, the copy counts as old, and all of it is read again when the page is next opened.
     if (version) setTimeout(() => void storeCopy(key, { ver: version, json: JSON.stringify(whole), at: Date.now() }))
     return { data: whole, error: null, hasHistory }
   }

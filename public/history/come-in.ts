@@ -1,4 +1,4 @@
-// Opens the page: reads the history that the signed-in person may see, and chooses what the report begins with.
+// Opens this page: reads what dealers bought and sold, as far as the signed-in person may see it, and chooses what the report begins with.
 import type { Session } from '@supabase/supabase-js'
 import { isOfStore } from '../page/index.ts'
 import { rnParam, type Profile } from '../session/index.ts'
@@ -44,7 +44,7 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
 async function openReport(me: Partial<Profile>, hasHistory: boolean): Promise<void> {
   const isFound = page.YEARS.length > 0 && choose()
   if (!isFound && !page.LIVE.isRead) {
-    // The store may be known from this system's own documents alone, and those could not be read.
+    // There may be figures in this system's own documents alone. These could not be read, so they are read again as soon as the backend answers.
     onceAnswered(me, () => loadLive(false).then(() => openReport(me, hasHistory)))
     return say(`Could not read the history: ${page.LIVE.error}`)
   }

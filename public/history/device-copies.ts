@@ -1,10 +1,10 @@
-// What the device keeps of the history for each login, for work without signal.
+// The device's copies of what dealers bought and sold, for work without signal. Each login has its own.
 import { deviceStore } from '../data/index.ts'
 
-// The history has a database of its own on the device. In the one that keeps other answers, it would be the first to be dropped, because it takes
-// several megabytes.
+// The copies of what dealers bought and sold take several megabytes. So they have a database of their own on the device: in the one for other
+// answers, they would be the first to be dropped.
 const copies = deviceStore<'b'>('rn-history', 2, db => {
-  // Earlier versions kept the history in one piece. That copy is of no use now.
+  // Earlier versions kept all that dealers bought and sold in one copy, which is of no use now.
   if (db.objectStoreNames.contains('b')) db.deleteObjectStore('b')
   db.createObjectStore('b')
 })

@@ -1,4 +1,4 @@
-// The arithmetic behind every figure of the report, over the rows and the choice that the page holds.
+// Works out every figure of the report, from the rows that the page has read and from what is chosen.
 import { rnToday, sum } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { MON, pct } from './formats.ts'
@@ -87,7 +87,7 @@ export const inScope: Filter = row =>
   (!chosen.product || !('product' in row) || row.product === chosen.product) &&
   segPass(row)
 
-/** The dealers of the chosen territory, group and segment. */
+/** The dealers of the chosen territory, group and segment (dealerships or independents). */
 export const scopedDealers = (): Dealer[] =>
   [...page.DEALERS.values()].filter(
     dealer =>
@@ -111,7 +111,7 @@ export function monthsOf(year: number, passes: Filter, metric: Metric = chosen.m
 export const sumTo = (months: readonly number[], upto = 12): number =>
   Math.round(months.slice(0, upto).reduce((total, month) => total + month, 0) * 1e4) / 1e4
 
-/** How many calls there were. Each visit on the old runsheets counts as one, and after the last of these, each of this system's documents. */
+/** How many calls there were. After a store's last call on the old runsheets, each of this system's documents counts as a call. */
 export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
@@ -166,7 +166,7 @@ export const comparedTo = (dealer: string, year: number, upto: number, metric: M
   metric === 'purchases' ? upto : Math.min(upto, reportedTo(dealer, year))
 
 /**
- * What is chosen, summed over the first `upto` months of the year before `year`. For sales, a dealer counts only up to the last month that it
+ * The chosen figure, added up over the first `upto` months of the year before `year`. For sales, a dealer counts only up to the last month that it
  * has reported in `year`.
  */
 export function sameMonths(year: number, upto: number): number {

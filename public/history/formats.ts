@@ -10,7 +10,7 @@ const wholeNumber = (n: unknown): string => withCommas(Math.round(Math.abs(Numbe
 /** Whole dollars: -$1,234. */
 export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${wholeNumber(n)}`
 
-/** The sum of the same months of the year before; a dash if no months can be compared. */
+/** An amount of the year before, in whole dollars; a dash if none of its months can be compared. */
 export const usdBefore = (n: number, isCompared: unknown): string => (isCompared ? usd(n) : '—')
 
 /** A change in whole percent, but below 1% with a decimal: a store that is down a little must not show "+0%". Null if nothing can be compared. */

@@ -21,7 +21,7 @@ function sourceWords(): Markup {
   invoices — ${withCommas(documents)} ${documents === 1 ? 'document' : 'documents'} so far${tests}.`
 }
 
-/** For dealers that others look after, only the old runsheets are known. */
+/** Says for how many dealers only the old runsheets count, because this login can't read their documents. */
 function outOfReachWords(): Markup | null {
   const count = [...page.DEALERS.values()].filter(({ isFar }) => isFar).length
   if (!count) return null

@@ -1,4 +1,4 @@
-// Adds this system's own documents to the history: they continue an account's months after its last call on the old runsheets.
+// Continues what the old runsheets say of a store's purchases: after the store's last call there, this system's own documents count.
 import { sum } from '../session/index.ts'
 import { dealerKey, figure, segmentOf } from './rows.ts'
 import { page, type Dealer, type PurchaseRow, type Segment } from './state.ts'
@@ -20,7 +20,7 @@ function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
   return new Map([...balance].map(([territory, more]) => [territory, more > 0 ? 'independent' : 'dealership']))
 }
 
-/** Adds what stores bought on this system's own documents to the history, in place of what was added before. */
+/** Adds what stores bought on this system's own documents to the page's rows, in place of what was added before. */
 export function mergeLive(stores: LiveStore[]): void {
   for (const [key, dealer] of page.DEALERS) if (dealer.isLiveOnly) page.DEALERS.delete(key)
 
@@ -33,10 +33,10 @@ export function mergeLive(stores: LiveStore[]): void {
     if (account_id && !byAccount.has(account_id)) byAccount.set(account_id, dealer)
     if (territory_id && terr && !codes.has(territory_id)) codes.set(territory_id, terr)
   }
-  /** What most dealers of a territory are, by the territory's id. */
+  /** Whether most dealers of a territory are dealerships or independents, by the territory's id. */
   const segments = segmentsOf(page.DEALERS.values())
 
-  /** The dealer that a store was matched with. If there is none, one is added to the history. */
+  /** The dealer that a store was matched with. If there is none, a new dealer is made for the store. */
   function dealerOf([territory_id, account_id, account_name, , segment]: LiveStore): Dealer {
     const matchedDealer = byAccount.get(account_id)
     if (matchedDealer) return matchedDealer

@@ -23,21 +23,21 @@ async function readFullMonths(): Promise<typeof page.FULL_TO | undefined> {
   return data as typeof page.FULL_TO
 }
 
-/** Reads what stores bought on this system's own documents, and how many months can be compared. */
+/** Reads what stores bought on this system's own documents, and how many months of each year can be compared with the year before. */
 async function readLive(withTest: boolean) {
   const months = client.rpc('rn_report_live_months', { p_with_test: withTest }, { get: true })
   const [{ data, error }, FULL_TO = page.FULL_TO] = await Promise.all([months, readFullMonths()])
   return { data, error, FULL_TO }
 }
 
-/** Lists the years that the history has rows for. Call this function after rows were read. */
+/** Lists the years that there are purchases or sales for. Call this function after rows were read. */
 function updateYears(): void {
   const years = [...page.PURCHASES, ...page.SALES].map(({ year }) => year)
   page.YEARS = [...new Set(years)].sort((a, b) => b - a)
   forgetFigures()
 }
 
-/** Takes over the months of this system's own documents. If they could not be read, the months on the screen stay as they are. */
+/** Takes over what stores bought on this system's own documents. If that could not be read, the page keeps what it had read before. */
 function takeLive({ data, error, FULL_TO }: Awaited<ReturnType<typeof readLive>>, withTest: boolean): boolean {
   page.FULL_TO = FULL_TO
   page.LIVE.error = error?.message ?? null
@@ -50,10 +50,10 @@ function takeLive({ data, error, FULL_TO }: Awaited<ReturnType<typeof readLive>>
   return true
 }
 
-/** Reads the months of this system's own documents again, with test documents or without. */
+/** Reads again what stores bought on this system's own documents, with test documents or without. */
 export const loadLive = newest(readLive, async (answer, withTest) => {
   const isRead = takeLive(answer, withTest)
-  // There may be new stores, which are known from these documents alone.
+  // There may be documents of stores that the old runsheets don't have. The report has to include these stores.
   if (page.VIEW === 'stores') chooseStores()
   await changed('report')
   return isRead
@@ -76,7 +76,7 @@ async function readCorrections(): Promise<Corrections> {
   return { data, isLive: true }
 }
 
-/** Puts all sales at the corrected prices. */
+/** Recalculates what dealers sold at the corrected prices. */
 function takeCorrections({ data }: Corrections): void {
   page.CORRECTIONS = data && new Map(data.map(row => [correctionKey(row), row]))
   applyCorrections(page.SALES, page.CORRECTIONS)
@@ -118,10 +118,10 @@ async function readReach(role: Profile['role'] | undefined): Promise<typeof page
   return ({ account_id, territory_id }) => (account_id ? accounts.has(account_id) : territories.has(territory_id))
 }
 
-/** Whether the history isn't limited to this login's territories. People of a store have none, so for them this is true, too. */
+/** Whether this login sees the figures of every territory, and not only of its own. People of a store have no territory, so for them this is true. */
 async function readsEverywhere(role: Profile['role'] | undefined): Promise<boolean> {
   if (rnIsAdmin(role) || isOfStore(role)) return true
-  /** Either of these permissions opens the history of every territory. */
+  /** Either of these permissions lets a login see the figures of every territory. */
   const caps = ['report_all_territories', 'see_all_territories']
   const answers = await Promise.all(caps.map(cap => client.rpc('rn_can', { cap }, { get: true })))
   return answers.some(({ data }) => data === true)

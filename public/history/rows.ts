@@ -1,11 +1,11 @@
-// Turns the history from the form in which it arrives, as lists of values by position, into the rows that the page holds.
+// Turns what dealers bought and sold from lists of values by position, as the database answers them, into the rows that the page holds.
 import type { Correction, Dealer, PurchaseRow, SalesRow, Segment } from './state.ts'
 
 type TextOrNull = string | null
 /** A number as the database writes it, which may be text. `figure` turns it into one that can be added up. */
 type Amount = number | string | null
 
-/** Some months, as 202608, how often somebody called in each, and what was bought in it. */
+/** Three lists of the same length: months, such as 202608; how many calls there were in each; and what the dealer bought in each. */
 type Months = [months: number[], visits: Amount[], cost: Amount[]]
 
 /**
@@ -24,7 +24,7 @@ export type Buyer = [
   called?: TextOrNull,
 ]
 
-/** A product in one year: year, code and name, the months and their sum, the price of one service, how many there were, and the cost of one. */
+/** What sold of a product in one year: year, code, name, amounts by month and their sum, price of a service, number of services, cost of one. */
 type Product = [number, TextOrNull, TextOrNull, Amount[] | null, Amount, Amount, Amount, Amount]
 
 /** What a dealer sold, as a list: its territory's code and id, its name and account, its products, and the present name of its store. */

@@ -7,7 +7,7 @@ import { isSegment, sumTo } from './figures.ts'
 import { segmentOf } from './rows.ts'
 import { chosen, page, type Dealer, type Segment } from './state.ts'
 
-/** Where the device keeps the last choice. */
+/** Under this key the device keeps what was chosen last: dealerships, independents or both. */
 const segmentKey = 'rn.histSeg'
 
 /**
@@ -26,7 +26,7 @@ export function defaultSegment(): Segment | 'all' {
   return prevailing(rows.map(({ dealer, months }) => [page.DEALERS.get(dealer)!, sumTo(months)]))
 }
 
-/** The kind of dealers that has more, by the number that stands beside each dealer. */
+/** Whether the dealerships or the independents have more in all. `shares`: each dealer with the number that it adds to its kind. */
 function prevailing(shares: [Dealer, number][]): Segment {
   const balance = shares.reduce((sum, [dealer, n]) => (segmentOf(dealer) === 'independent' ? sum + n : sum - n), 0)
   return balance > 0 ? 'independent' : 'dealership'

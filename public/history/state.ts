@@ -61,7 +61,7 @@ export interface Dealer {
   dealer_group: string | null
   /** Whether the dealer is known from this system's own documents alone. */
   isLiveOnly?: true
-  /** The last year on the old runsheets. From then on this system's own documents continue the history. */
+  /** The last year that the old runsheets have for the dealer. From that year on, this system's own documents count, too. */
   sheetsTo?: number
   /** Whether other people look after this dealer, so that this login doesn't read its documents. */
   isFar?: true
@@ -70,7 +70,7 @@ export interface Dealer {
 export type Correction = Row<'rn_history_price_adjust'>
 /** A group of dealers that people have put together. */
 export type ReportGroup = Row<'rn_report_groups'>
-/** An account whose own page this can be. */
+/** A store that this page can be opened for. */
 type Store = Pick<Row<'accounts'>, 'id' | 'name'>
 
 export const nothingRead = () => ({
@@ -96,7 +96,7 @@ export const nothingRead = () => ({
   SALES: [] as SalesRow[],
   /** Whether what dealers sold was ever read, and why the last attempt failed. It is read after the first drawing. */
   SOLD: { isRead: false, error: null as string | null },
-  /** The dealers by their keys, in the order in which the history names them. */
+  /** The dealers by their keys, in the order in which they were read. */
   DEALERS: new Map<string, Dealer>(),
   /** The years that there are figures for, the newest first. */
   YEARS: [] as number[],
@@ -104,7 +104,7 @@ export const nothingRead = () => ({
   CORRECTIONS: null as Map<string, Correction> | null,
   /** Whether this login reads a dealer's documents; null if it reads everybody's, or if that is not known. */
   REACHES: null as ((dealer: Dealer) => boolean) | null,
-  /** Whether the history covers every territory, and not only those of this login. */
+  /** Whether this login sees the figures of every territory, and not only of its own. */
   EVERYWHERE: true,
   /** This system's own documents: what stores bought on them, and how many there are; whether they were ever read, and why the last try failed. */
   LIVE: { stores: [] as LiveStore[], documents: 0, isRead: false, error: null as string | null },

@@ -50,9 +50,9 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
       </linearGradient>
       <polygon points="${x(0)},${base} ${points(cur.slice(0, fairN))} ${x(fairN - 1)},${base}" fill="url(#${gradientId})" />
       <polyline points="${points(cur.slice(0, fairN))}" fill="none" stroke="${accent}" stroke-width="2.5" stroke-linejoin="round" />`
-  /** The month at which the dashed line begins: the last one that can be compared, so that the two lines join. */
+  /** The month at which the line for the chosen year becomes dashed: the last one that can be compared, so that both pieces join. */
   const partialFrom = Math.max(0, fairN - 1)
-  /** The months that can't be compared with the year before yet. */
+  /** The dashed piece of the line, for the months that can't be compared with the year before yet. */
   const partial =
     curN > fairN &&
     html`<polyline points="${points(cur.slice(partialFrom, curN), partialFrom)}" fill="none" stroke="${accent}" stroke-width="2" stroke-dasharray="3 4" opacity=".7" />`

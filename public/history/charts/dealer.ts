@@ -30,7 +30,7 @@ export function dealerMixCard(report: Report): Markup {
     const ring = quartersRing(dMonths(dealer, year), year, isUnknown(report) || !upto)
     return card('hShare', `${figureName} by quarter`, `${year}.`, ring)
   }
-  /** The dealer in the text of the card, as its subject and as its object. */
+  /** What the sentence in the card calls the dealer: as the one that sold (`who`), and as the one that bought (`whom`). */
   const [who, whom] = isStorePage() ? ['you', 'you'] : ['the account', 'it']
   const slices = [
     { label: 'Kept after purchases', value: Math.max(0, sold - bought), colour: '#34d399' },

@@ -42,7 +42,7 @@ const palette = [
 ]
 /** The color of the one slice that stands for all items without a slice of their own. */
 export const othersColour = '#5b6b82'
-/** For the year before the chosen one. */
+/** The color of the year before the chosen one. */
 export const lastYearColour = '#8a98ad'
 
 /** Rounds a position in a drawing to a tenth of a pixel. */

@@ -63,9 +63,9 @@ export function moversCard({ rows, figureName, year }: Report): Markup {
   const counts = new Map<Direction | null, number>()
   for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)
   counts.delete(null)
-  /** How many dealers are in one of these counts: those that can't be compared with the year before are in none. */
+  /** How many dealers the chart counts: all but those that can't be compared with the year before. */
   const allText = withCommas([...counts.values()].reduce((sum, count) => sum + count, 0))
-  /** Whether no dealer can be compared with the year before yet. Then 0 would be wrong. */
+  /** Whether no dealer can be compared with the year before yet. The chart then shows a dash, because 0 would be wrong. */
   const isUndecided = !counts.size && rows.some(row => row.isAlone || isUnknown(row))
   const slices = (Object.keys(DIR) as Direction[]).map((dir): Slice => {
     const value = counts.get(dir) ?? 0

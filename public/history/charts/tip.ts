@@ -9,7 +9,7 @@ const [tipTime, resizePause] = [2500, 250]
 export function wireTips(): void {
   const tip = element(html`<div id="vizTip" class="noprint" aria-hidden="true"></div>`)
   document.body.append(tip)
-  /** Until then the tooltip of a tap stays, in milliseconds since 1970. */
+  /** Until when the tooltip of a tap stays, in milliseconds since 1970. */
   let heldUntil = 0
   const hide = () => tip.classList.remove('on')
 

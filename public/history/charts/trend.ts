@@ -59,8 +59,8 @@ export function trendCard(report: Report): Markup {
 }
 
 /**
- * `reported`: the months of reported sales; null for purchases. `curN`: how many months of the year are drawn. `fairN`: how many of them can be
- * compared.
+ * How many months of the year are drawn (`curN`), and how many of these can be compared with the year before (`fairN`). `reported`: the months of
+ * reported sales; null for purchases.
  */
 function monthsShown(
   { year, upto, isUnread }: Report,

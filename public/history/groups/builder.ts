@@ -89,7 +89,7 @@ function drawDealers(): void {
 
 const drawCount = () => redraw($('groupTicked'), `${draft.members.size} selected`)
 
-/** Takes over checkboxes into the group. `isTicked`: checks or clears them first. */
+/** Takes the checked dealers into the group, and the unchecked ones out of it. `isTicked`: first checks all the boxes, or clears them. */
 function tick(boxes: Iterable<HTMLInputElement>, isTicked?: boolean): void {
   for (const box of boxes) {
     if (isTicked !== undefined) box.checked = isTicked

@@ -5,7 +5,7 @@ import { chosen, page, type ReportGroup } from '../state.ts'
 
 const byName = (groups: ReportGroup[]): ReportGroup[] => groups.toSorted((a, b) => a.name.localeCompare(b.name))
 
-/** Reads the distributor's groups. If that fails, those known so far stay, with the one that was just saved. */
+/** Reads the distributor's groups of dealers. If that fails, the page keeps those that it knows, and adds the one that was just `saved`. */
 export async function loadGroups(saved?: ReportGroup): Promise<void> {
   const { data, error } = await rnFetchAll(() =>
     client.from('rn_report_groups').select().eq('distributor_id', page.ME!.distributor_id!),

@@ -11,10 +11,10 @@ export function wireDrawing(): void {
 }
 
 async function drawReport(): Promise<void> {
-  // There may be nothing to draw: prices and months can arrive before the history, and a store may have none.
+  // There may be nothing to draw: perhaps no purchases or sales were read yet, or the store has none.
   if (!page.YEARS.length || (isStorePage() && !page.MINE)) return
   if (!page.YEARS.includes(chosen.year)) chosen.year = page.YEARS[0]!
-  // The chosen dealer may have sales in test documents alone. When those aren't counted any more, the dealer is gone from the page.
+  // The chosen dealer may be known from test documents alone. When those aren't counted any more, the dealer is gone from the page.
   if (!page.DEALERS.has(chosen.dealer ?? '')) chosen.dealer = null
   const report = reportOf()
   const restoreFocus = keepFocus()

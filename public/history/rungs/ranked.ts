@@ -60,9 +60,9 @@ export function topCard(report: Report): Markup {
 /** The stores that a login oversees, ranked. The text above them names the stores without any history. */
 export function storesCard(report: Report): Markup {
   const { figureName, year, upto, rows } = report
-  /** The accounts that have a history. */
+  /** The ids of the stores that have figures in the report. */
   const matched = new Set(rows.map(({ data }) => page.DEALERS.get(data.dealer!)?.account_id))
-  /** The stores without any history. */
+  /** The names of the stores that have no figures in the report. */
   const names = page.STORES.filter(({ id }) => !matched.has(id)).map(({ name }) => name)
   const unmatchedWords =
     names.length > 0 &&

@@ -1,4 +1,4 @@
-// The five figures of a service that a store sets itself. Two cards have boxes for them.
+// The five figures of a service that a store sets itself, such as its retail price. Two cards have boxes for them.
 import { sayValueNow, tellsOutcome, TYPE_AGAIN } from '../../data/index.ts'
 import { client, tell, type Tone } from '../../page/index.ts'
 import { money, rnToday, toCents } from '../../session/index.ts'
@@ -10,7 +10,7 @@ import { boxClasses, keepsText, saveBox, shownIn } from './typed.ts'
 
 export type Field = 'retail_price' | 'additional_parts' | 'labor_rate' | 'labor_time' | 'labor_price'
 
-/** How one of these figures is called, and where a line of the shelf has it. */
+/** A figure that a store sets itself: what it is called, and in which columns a line of the shelf has it. */
 interface FieldFacts {
   label: string
   /** What a message calls the figure. */
@@ -56,7 +56,7 @@ export function lineBox(part: string, field: Field): Markup {
   const line = lineOf(part)
   const name = `${field} ${part}`
   const inForce = figureOf(line, fields[field].inForce)
-  /** The mark on the figure, if the store has changed it. */
+  /** Who has changed the figure for the store, when, and what it was before; undefined if nobody has. */
   const edit = line?.shop_edits?.[field]
   if (!keepsText(name)) possibleValues.set(name, [figureOf(line, fields[field].own)])
   return html`<input type="number" class="${boxClasses(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
@@ -123,7 +123,7 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
     const outcome = answer.data as unknown as Outcome
     /** What the database has now: the typed figure, or the one of somebody else. */
     const storedFigure = outcome.others ? outcome.others[field]! : figure
-    // The present figure is noted in the list right away, because reading the list again may fail.
+    // The new figure is noted in the price list right away, because reading the list again may fail.
     assign(line, { [fields[field].own]: storedFigure })
     possibleValues.set(name, [storedFigure])
     if (outcome.others && box.value.trim() === text) box.value = storedIn(line, field)

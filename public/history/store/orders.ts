@@ -1,4 +1,4 @@
-// The boxes for a store's customer-pay repair orders, one under each period.
+// The boxes in which a store types how many repairs its customers paid for themselves (customer-pay repair orders). There is one for each period.
 import { client, tell, wireGridKeys } from '../../page/index.ts'
 import { rnKeypad, withCommas } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'

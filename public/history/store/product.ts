@@ -166,7 +166,7 @@ function writeAddress(part: string | null, write: (url: URL) => void): void {
   if (url.href !== location.href) write(url)
 }
 
-/** `show` draws the page anew. */
+/** Opens the view of one product, and adds it to the browser's history. `show` draws the page anew. */
 export function openProduct(part: string, show: () => void): void {
   store.part = part
   // If the message above the report says that something was saved, it is cleared: it would now stand above the product. A refusal stays.

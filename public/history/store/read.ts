@@ -7,7 +7,7 @@ import { page } from '../state.ts'
 import { spansOf, type SpanRow } from './spans.ts'
 import { store, type Line } from './state.ts'
 
-/** `spans`: what sold was read. `lines`: the prices were read. */
+/** Events: `spans` after reading what sold, and `lines` after reading the prices. */
 export const { changed: storeChanged, whenChanged: whenStoreChanged } = changes<'spans' | 'lines'>()
 
 /** The usual words under the report's title, for when there is no error to show there. */

@@ -114,9 +114,9 @@ function cell(sums: Tally | undefined): Markup {
 interface Product {
   part: string
   name: string
-  /** One for each column; undefined where none of the product sold. */
+  /** What sold in each column of the report; undefined where none of the product sold. */
   sums: (Tally | undefined)[]
-  /** All columns together. */
+  /** What sold in all columns together. */
   total: Tally
 }
 
@@ -239,7 +239,7 @@ function drawLaborCost(): void {
 /** At most so many periods are printed: the latest ones. */
 const maxPrinted = 12
 
-/** The columns that were last brought into sight. */
+/** The headings of the columns that were last scrolled into sight. */
 let shownColumns = ''
 
 /** Scrolls the latest period next to the total, unless the columns are the same as before: the reader may have gone back to an earlier period. */

@@ -69,7 +69,7 @@ export interface Span extends Days {
   isWithheld: boolean
 }
 
-/** A span, or the share of it that falls into some days. `weight`: how much of it counts, from 0 to 1. */
+/** What sold of a part between two of its counts (a span), or the share of that in some days. `weight`: how much of the span counts, from 0 to 1. */
 export interface Share {
   span: Span
   weight: number
@@ -106,8 +106,8 @@ const dayBefore = (date: string): string => rnAddDays(date, -1)
 const sum = (figures: number[]): number => figures.reduce((total, figure) => total + figure, 0)
 
 /**
- * Turns the database's rows into spans. Parts that were counted for the first time, or twice on one day, are left out: there are no days between
- * counts.
+ * Turns the database's rows into spans: what sold of a part between two of its counts. Parts that were counted for the first time, or twice on one
+ * day, are left out: there are no days between counts.
  */
 export function spansOf(rows: SpanRow[], today: string): Span[] {
   return rows.flatMap(row => {
@@ -175,7 +175,7 @@ export function sharesWithin(days: Days, spans: Span[]): Share[] {
 /** All of these spans, each counted in full. */
 export const wholeShares = (spans: Span[]): Share[] => spans.map(span => ({ span, weight: 1 }))
 
-/** A sum is null if it would tell a cost that this login may not know. */
+/** The sums of what sold. A sum is null if it would tell a cost that this login may not know. */
 export interface Tally {
   /** How many units sold, and for how many services they are enough. */
   sold: number

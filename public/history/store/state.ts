@@ -19,13 +19,13 @@ export interface Line {
   container_cost: number | null
   /** What the goods for one service cost the store, with the incentives that come back to its people. */
   cost_with_incentives: number | null
-  /** How much of that cost comes back to the store's people. */
+  /** How much of the cost of one service's goods comes back to the store's people. */
   incentive_per_service: number | null
   /** What one service pays the store's people. */
   advisor_incentive: number | null
   tech_incentive: number | null
   alt_incentive: number | null
-  /** The same for a container: what comes back, and what it costs with that. */
+  /** For a container of the part: how much money comes back to the store's people, and what the container costs with that included. */
   incentive_per_container: number | null
   container_cost_with_incentives: number | null
   /** What a customer pays for the goods of one service: the store's own figure, and the one that applies. */
@@ -61,7 +61,7 @@ export const store = {
   COUNTS: [] as Count[],
   /** The prices of the shelf; null until they were read. The report is also drawn without them. */
   LINES: null as Line[] | null,
-  /** Why the lines could not be read when they were last asked for. */
+  /** Why the prices of the shelf could not be read when they were last asked for; null if they were read. */
   unread: null as string | null,
   /** Whether each column of the report is the time between two calls, or a month. */
   by: 'visit' as 'visit' | 'month',
@@ -69,7 +69,7 @@ export const store = {
   figure: 'revenue' satisfies keyof Tally as Figure,
   /** The product whose own figures show in place of the report. */
   part: null as string | null,
-  /** What the card below the history shows: the products that the store says it sold, or its price list. */
+  /** What the card below the charts shows: the products that the store says it sold, or its price list. */
   face: 'products' as 'products' | 'pricing',
 }
 

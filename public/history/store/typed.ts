@@ -9,7 +9,7 @@ type Save = (text: string, noteSaved: () => void) => Promise<unknown>
 interface Typed {
   text: string
   save: Save
-  /** Whether its save runs, or waits for its turn. False once that has failed. */
+  /** Whether the text is being saved, or waits for its turn. False after a save that failed. */
   isUnderWay: boolean
 }
 

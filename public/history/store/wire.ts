@@ -1,4 +1,4 @@
-// The page of one store: the Revenue Report above its history, and its products and prices below.
+// The page of one store: the Revenue Report, then charts of what the store bought and sold, then its products and prices.
 import { tell, client } from '../../page/index.ts'
 import { money } from '../../session/index.ts'
 import { $, afterPrint, assign, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
@@ -46,7 +46,7 @@ function drawProgram(): void {
 
 /** Draws the table of what the store says it sold. If there is nothing to list, only the sentence above the table shows. */
 function drawProducts(): void {
-  /** Whether the store has a history. */
+  /** Whether it is known what the store bought and sold. */
   const isKnown = !!page.MINE && !!page.YEARS.length
   const found = isKnown ? productsTable() : null
   $('shopSub').textContent =
@@ -57,7 +57,7 @@ function drawProducts(): void {
   draw($('shopProducts'), found?.table ?? html``)
 }
 
-/** Draws the card below the history: what the store says it sold, or its price list. */
+/** Draws the card below the charts: what the store says it sold, or its price list. */
 function drawShop(): void {
   if (!isStorePage()) return
   markChosen('shopSeg', store.face)

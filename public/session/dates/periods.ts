@@ -24,7 +24,7 @@ export interface CheckinPeriod {
   weeks: number
   /** The week endings that the period covers, oldest first. */
   list: string[]
-  /** Whether its sheet still has to be turned in. */
+  /** Whether the period's check-in sheet still has to be turned in. */
   open: boolean
   /** Whether it is known on which day the period began. If not, it is taken for whole weeks. */
   startKnown: boolean

@@ -42,7 +42,7 @@ export function noticeOutcome(result: Exclude<NoticeResult, { action: 'cancel' }
   return `${edited ? 'Updated' : 'Put'} "${title}" on the calendar${plural ? 's' : ''} for ${forWho}, ${when}.`
 }
 
-/** How many days a repeating notice may run at most. A longer one would overlap its own next time. */
+/** How many days a repeating notice may run at most. A longer one would still run when its next repetition begins. */
 const maxDays: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
 const repeatChoices = {
   '': 'Does not repeat',

@@ -30,7 +30,7 @@ export interface Dialog<Result> {
   whileSaving: <T>(write: () => PromiseLike<T>) => Promise<T>
 }
 
-/** How long a request may keep somebody in a dialog: the wifi of a shop may take it and never answer. */
+/** How long a request may keep somebody in a dialog: the wifi of a store may take the request and never answer. */
 export const timeLimit = (seconds = 15): AbortSignal => AbortSignal.timeout(seconds * 1000)
 
 /** For each kind of dialog that is open, the function that closes it. */

@@ -62,7 +62,7 @@ export const rnInternalRead = (client: Client) =>
     'account_id',
   )
 
-/** The labels for all kinds of such accounts, with the older ones. */
+/** The labels for all kinds of accounts that a territory keeps for itself, also for the older kinds. */
 const internalLabels: Record<string, string> = { ...RN_INTERNAL, equipment: 'Equipment', promo: 'Promo' }
 
 /** What an account that a territory keeps for itself is called by its kind, such as “Throw-away”. Empty for a store. */

@@ -1,4 +1,4 @@
-// What somebody signs on with finger, pen or mouse. Only strokes are ink: the white and the line to write on belong to the box.
+// The pad on which somebody signs with finger, pen or mouse. Its image has the strokes alone, without the white ground and the line to write on.
 import { assign } from '../../theme/index.ts'
 import { inkImage } from './ink.ts'
 

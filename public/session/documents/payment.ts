@@ -39,8 +39,8 @@ type Payment = Row<'rn_payments'>
 const unansweredKey = (accountId: string) => `rn.unanswered.payment.${accountId}`
 
 /**
- * The id of a payment whose answer was lost, so that it may be on file. The device keeps it after the form is closed: until somebody knows, the
- * store's next payment uses the same id, and the money isn't recorded twice.
+ * The id of a payment whose answer was lost, so that it may be on file. The device keeps the id after the form is closed. Until it is known what
+ * became of the payment, the store's next one uses the same id, and the money isn't recorded twice.
  */
 export const rnUnansweredPayment = (accountId: string): string | null => device.read(unansweredKey(accountId))
 

@@ -31,7 +31,7 @@ export async function readPayoutLines(client: Client, weeks: Weeks, ids: string[
  * its week was turned in is on the next sheet.
  */
 export interface SheetPayout {
-  /** The id of one of these payouts. */
+  /** The id of one of the payouts that are added up here. */
   id: string
   account_id: string
   /** The week in which the payouts count. For cash that was handed over late, that is a later week than the one in which it was paid. */
@@ -40,7 +40,7 @@ export interface SheetPayout {
   filed: string
   /** The week in which the payouts were paid. */
   paid_week: string
-  /** Their sum, in dollars. */
+  /** The sum of the payouts, in dollars. */
   paid: number
   /** `cash` if the rep has paid it, `card` or `check` if the bank sends it. */
   method: string | null

@@ -2,7 +2,7 @@
 import { totOf } from '../figures.ts'
 import { rnVoid, type DocumentState } from './documents.ts'
 
-/** Whether a document adds to the pot: it does once it is issued or ordered, unless it is void. */
+/** Whether a document adds to its account's incentive pot: it does once it is issued or ordered, unless it is void. */
 export const isInPot = (doc: DocumentState): boolean =>
   !rnVoid(doc) && ['issued', 'ordered', 'signed'].includes(doc.status ?? '')
 

@@ -17,7 +17,7 @@ import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 export interface ShortPick {
   /** How many lines changed their quantity. */
   n: number
-  /** These lines in words, each with what was ordered and what goes out now: "A12 5 → 3". */
+  /** The changed lines in words, each with what was ordered and what goes out now: "A12 5 → 3". */
   said: string
 }
 
@@ -27,7 +27,7 @@ type Line = Pick<
   'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'qty_back'
 >
 
-/** A line as it stands now. */
+/** A line of the document, with its figures as they are now. */
 interface PickLine {
   line: Line
   /** The quantity that was ordered. */

@@ -6,7 +6,7 @@ interface Chips {
   names: string[]
   redraw: () => void
 }
-/** For each element with such buttons, what belongs to them. */
+/** The buttons that were drawn so far, by the element that they are in. */
 const wired = new WeakMap<HTMLElement, Chips>()
 
 /** Draws the names as buttons that fill the box. Once somebody types in the box, only names that match are left. */

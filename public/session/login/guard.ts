@@ -217,10 +217,10 @@ async function askOfflineSignOut(): Promise<boolean> {
 export async function rnSignOut(client: Client): Promise<void> {
   if (!(await mayLeave()) || !(await askOfflineSignOut())) return
   signingOut = true
-  // The wifi of a shop may take the request and never answer. After 8 seconds, the device is signed out all the same.
+  // The wifi of a store may take the request and never answer. After 8 seconds, the device is signed out all the same.
   const patience = new Promise(done => setTimeout(done, 8000))
   await Promise.race([client.auth.signOut().catch(() => {}), patience])
-  // Without signal the client keeps its session, and the next page would open as the same person.
+  // Without signal the client keeps the login on the device, so it is removed here. Otherwise the next page would open as the same person.
   for (const store of [device, tab]) {
     for (const key of sessionKeys(store)) store.remove(key)
   }

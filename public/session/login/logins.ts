@@ -1,8 +1,8 @@
-// Logins are issued and changed by the edge function `admin-users` alone; this is the pages' one door to it.
+// Logins are issued and changed by the edge function `admin-users` alone. Pages call it only through this file.
 import type { Client } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 
-/** A role that this login may issue. */
+/** A role that this login may give to a new login. */
 export interface GrantableRole {
   role: string
   label: string
@@ -16,7 +16,7 @@ export interface AdminAnswer {
   error?: string
   /** The reason for a refusal, as a code that pages can act on. After `approval_required`, for instance, the person may request the login. */
   code?: string
-  /** The answer to `grantable`. */
+  /** The roles that this login may give to new logins. Only the action `grantable` answers them. */
   roles?: GrantableRole[]
   /** The id of the login that was made. */
   userId?: string
@@ -30,7 +30,7 @@ export interface AdminRequest {
   [field: string]: string | string[] | null
 }
 
-/** Never throws: whatever went wrong is the answer's `error`, in the function's own words where it gave any. */
+/** Asks the edge function `admin-users`. Never throws: what went wrong is the answer's `error`, in the edge function's own words if it gave any. */
 export async function callAdmin(client: Client, body: AdminRequest): Promise<AdminAnswer> {
   const { data, error } = await client.functions.invoke<AdminAnswer>('admin-users', { body })
   if (!error) return data?.error ? { error: data.error, code: data.code } : (data ?? {})

@@ -49,7 +49,7 @@ export const rnConfigured = (row: object | null | undefined): boolean =>
       value !== '',
   )
 
-/** The pot that a payout comes out of. A payout whose type is a maker's name comes out of the pot of OEM slips. */
+/** The store's pot of money that a payout is taken from. If its type is the name of a maker of OEM parts, that is the pot of OEM slips. */
 export function rnPot(payoutType: string | null | undefined): 'spiff' | 'rebate' | 'oem' {
   const type = (payoutType ?? '').trim()
   if (type === 'Rebate') return 'rebate'

@@ -131,7 +131,7 @@ export function rnMailDialog({
       await navigator.clipboard.writeText(`${mail.to && `To: ${mail.to}\n`}Subject: ${mail.subject}\n\n${mail.text}`)
       sayHandedOver('Copied.')
     } catch {
-      // The text is nowhere else yet, so Escape still asks about it.
+      // The message is nowhere else yet, so it doesn't count as saved, and Escape still asks before it is lost.
       say('Could not copy — select the text and copy it.')
       cancel.textContent = 'Done'
     }

@@ -22,7 +22,7 @@ export function rnViewUrl(extra: View): string {
   return location.pathname + (query && `?${query}`)
 }
 
-/** Puts a view into the history, unless it is the one that shows. */
+/** Adds a view of the page to the browser's history, unless it is the one that shows. */
 export function rnPushView(extra: View): void {
   const url = rnViewUrl(extra)
   if (url !== location.pathname + location.search) history.pushState({}, '', url)

@@ -1,11 +1,11 @@
-// Offers “Undo” for a few seconds after an act, also on the page that opens next. The link leads to the page that can undo the act. It carries a
-// token, so it works only once.
+// Offers “Undo” for a few seconds after an act, also on the page that opens next. The link leads to the page that can undo the act. It has random
+// signs in it (`token`), by which it works only once.
 import { element, html, parsed, tab } from '../../theme/index.ts'
 
 /** Under this key the tab keeps the offer, also for the page that opens next. */
 const RN_UNDO_KEY = 'rn.undo'
 
-/** An act that can still be undone. `label`: what was done, in words. `href`: the page that undoes it, with the token. */
+/** An act that can still be undone. `label`: what was done, in words. `href`: the page that undoes it, with `token` in it. */
 export interface UndoOffer {
   label: string
   /** Random signs, which are in `href`, too. The page that undoes the act accepts them only once. */

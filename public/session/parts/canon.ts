@@ -64,7 +64,7 @@ export type CanonRow = Pick<
   'id' | 'part_no' | 'part_short' | 'case_qty' | 'oem' | 'special_order' | 'description' | 'bill_no' | 'kind'
 >
 
-/** The catalogue's own part number by exact spelling. This and the next two are null until the catalogue is loaded. */
+/** For each spelling of a part number, the catalogue's own number. Null until the catalogue is loaded, like the next two values. */
 export let RN_CANON: Map<string, string> | null = null
 /** The catalogue's own part number by a spelling without leading zeros; null where several products share that spelling. */
 export let RN_CANON_LOOSE: Map<string, string | null> | null = null
@@ -74,7 +74,7 @@ export let RN_CANON_ROWS: CanonRow[] | null = null
 /** The catalogue's products by their spellings. */
 let layers: PartLayers<CanonRow> = partLayers([])
 
-/** Takes these products as the catalogue of this page. */
+/** Notes these products as the catalogue that the page works with. */
 function storeCatalogue(rows: CanonRow[]): CanonRow[] {
   layers = partLayers(rows)
   RN_CANON = new Map()
@@ -112,13 +112,13 @@ export async function rnRenewCanon(client: Client): Promise<boolean | null> {
   return true
 }
 
-/** A part of the catalogue, as one request answers it. */
+/** One page of the catalogue, as one request answers it: at most a thousand products. */
 interface CataloguePage {
   data: CanonRow[] | null
   error?: unknown
 }
 
-/** Reads the whole catalogue. If a part of it fails, the answer is empty: with half a catalogue, spellings would match the wrong products. */
+/** Reads the whole catalogue. If one request fails, the answer is empty: with half a catalogue, spellings would match the wrong products. */
 async function readCatalogue(
   client: Client,
   /** Where each page of the catalogue comes from: from the backend, unless the caller looks somewhere else. */

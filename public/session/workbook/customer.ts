@@ -1,8 +1,8 @@
 import { normPart } from '../parts/canon.ts'
 
 /**
- * What two spellings of one customer number have in common: workbooks put a maker's mark before it, and settings often hold it padded with zeros and
- * followed by the number of one of the chain's stores. Without a digit there is nothing to compare.
+ * The part of a customer number by which two spellings of it are compared: 1234 for GM-1234, with a maker's mark as in workbooks, and for 0001234-02,
+ * with zeros and the number of one store of a chain as in many settings. Empty if there is no digit.
  */
 export const custKey = (number: string | number | null | undefined): string =>
   String(number ?? '')
@@ -12,7 +12,7 @@ export const custKey = (number: string | number | null | undefined): string =>
     .replace(/\D/g, '')
     .replace(/^0+/, '')
 
-/** Another store that has this very number. The stores of a chain share their customer number, but each has a number of its own behind it. */
+/** The id of another store that has the same number, also behind the hyphen: the stores of a chain share only what stands before it. */
 export const holderOf = <Settings extends { account_id: string; account_no: string | null }>(
   number: string | null | undefined,
   settings: Iterable<Settings>,

@@ -33,7 +33,7 @@ type Library = Awaited<ReturnType<typeof loadXlsx>>
 /** How many bytes a workbook may have. */
 const largestFile = 60e6
 
-/** The workbook in a file, whole or not at all. What is thrown says why not, as the end of a sentence. */
+/** Reads the workbook in a file. Throws if any of it can't be read. The error's message says why, as the end of a sentence. */
 export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Promise<WorkBook> {
   if (file.size > largestFile) throw new Error('it is too large')
   const [library, bytes] = await Promise.all([loadXlsx(), file.arrayBuffer()])

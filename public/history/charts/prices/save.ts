@@ -9,7 +9,7 @@ const corrections = () => client.from('rn_history_price_adjust')
 /** There is one correction for each dealer, product and year. */
 const onConflict = 'distributor_id,territory_code,dealer_name,product_code,year'
 
-/** Saves a corrected price. Answers why that failed, or null; `CHANGED_WORDS` if somebody else has corrected the same price since. */
+/** Saves a corrected price. Answers why that failed, or null; `CHANGED_WORDS` if the correction on file is no longer the one that was `seen`. */
 export async function saveCorrection(written: Correction, seen: Correction | undefined): Promise<string | null> {
   const asked = seen
     ? // oxlint-disable-next-line fieldhand/one-way -- replaces the correction that was seen, and no other
@@ -21,7 +21,7 @@ export async function saveCorrection(written: Correction, seen: Correction | und
   return !answer.error && !answer.data?.length ? CHANGED_WORDS : refusal(answer)
 }
 
-/** Deletes a corrected price. Answers why that failed, or null; `CHANGED_WORDS` if somebody else has corrected the same price since. */
+/** Deletes a corrected price. Answers why that failed, or null; `CHANGED_WORDS` if somebody has changed the correction since this page read it. */
 export async function clearCorrection({ id, adjusted_at }: Correction): Promise<string | null> {
   // oxlint-disable-next-line fieldhand/one-way -- deletes the correction that was seen, and no other
   const asked = await corrections().delete().eq('id', id).eq('adjusted_at', adjusted_at).select('id')

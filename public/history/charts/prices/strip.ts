@@ -58,7 +58,7 @@ function figuresOf({ price, unit_cost: cost }: SalesRow, seen: Correction | unde
   }
 }
 
-/** `columns`: over how many columns of the table the strip goes. */
+/** The boxes that open under a price, as a row of the table. `columns`: how many columns the table has. */
 function stripOf(row: SalesRow, seen: Correction | undefined, columns: number): Markup {
   const figures = figuresOf(row, seen)
   const box = (name: Box) =>
@@ -95,7 +95,7 @@ const boxNamed = (name: string) => inputs().namedItem(name) as HTMLInputElement
 const typedFigures = () => Object.fromEntries(boxes.map(name => [name, numberIn(boxNamed(name).value)])) as Figures
 
 function openStrip(price: HTMLElement): void {
-  // Only one strip is open at a time. If something is typed in it, it stays until that is saved or canceled.
+  // Only one price can be corrected at a time. If something is typed in its boxes, they stay open until that is saved or canceled.
   if (openedStrip?.isTyped) {
     tell('priceMsg', 'Save this price first, or cancel it.')
     return boxNamed('service').focus()
@@ -145,7 +145,7 @@ function cancel(): void {
   price?.focus()
 }
 
-/** Fills the boxes that follow from the one in which somebody has `typed`, given by its name. */
+/** After somebody has typed in a box, fills the other boxes whose figures follow from it. `typed`: the name of the box. */
 function recalculate(typed: string): void {
   openedStrip!.isTyped = true
   const followUps = typed === 'note' ? {} : otherFigures(typed as Box, typedFigures())

@@ -25,7 +25,7 @@ export function productBlock(report: Report): (Markup | null | [Markup, Markup])
 
 function topProductsCard(report: Report, sold: ProductSum[]): Markup {
   const { year, upto } = report
-  /** Words for the text above the bars: whose sales these are, and across what a tap on a product shows it. */
+  /** Words for the text above the bars: who sold the products, and what a tap on a product shows. */
   const [who, next] = chosen.dealer
     ? ['this account', 'its months']
     : chosen.terr

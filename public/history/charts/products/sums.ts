@@ -1,10 +1,10 @@
-// What was reported sold, added up by product, and of one product by where it was sold.
+// Adds up what dealers reported as sold: for each product or, for a single product, for each dealer or territory that sold it.
 import { comparedTo, inScope, soFar, sumTo, type Ranked } from '../../figures.ts'
 import type { Report } from '../../report.ts'
 import { isLine } from '../../rows.ts'
 import { chosen, page, type SalesRow } from '../../state.ts'
 
-/** What sold of one product, or of a product line. */
+/** What sold of one product, or of several parts that are reported under one name (a product line). */
 export interface ProductSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd' | 'data'> {
   /** The product's part number or, for a product line, the numbers of all its parts. */
   code: string
@@ -39,7 +39,7 @@ function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
   return [...sums.values()].filter(({ ytd, pytd }) => ytd || pytd).sort((a, b) => b.ytd - a.ytd)
 }
 
-/** What sold of each product, the most first. */
+/** What sold of each product, the largest amount first. */
 export function productSums(span: ReportMonths): ProductSum[] {
   const sums = sumBy(
     span,
@@ -80,12 +80,12 @@ export const sellerSums = (span: ReportMonths): Ranked[] =>
     }),
   )
 
-/** What sold of one part of a product line. */
+/** What sold of one of the parts that are reported under one name. */
 interface PartSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd'> {
   code: string
 }
 
-/** The sales of each part of the chosen product line. */
+/** The sales of each part that is reported under the chosen product's name. */
 export const partSums = (span: ReportMonths): PartSum[] =>
   sumBy(
     span,

@@ -31,7 +31,7 @@ function subtitle({ year, upto }: ReportMonths): string {
   return `What ${who} reported selling by product, ${year}${throughWords(upto)}, against the same months ${year - 1}. Off the Revenue sheet, which the reps extrapolate — a guide.${chosen.dealer ? '' : ` Top ${maxShown}.`} Click a product to compare it ${how}.`
 }
 
-/** A part number isn't broken at its hyphen. */
+/** The part numbers of a product, none of them broken at its hyphen. */
 const codesHtml = (code: string): Markup[] =>
   code.split(', ').map((one, i) => html`${i > 0 && ', '}<span class="nowrap">${one}</span>`)
 
