@@ -1,4 +1,4 @@
-// The demonstration distributor's logins get one password, made on first start and kept beside the other keys.
+// The logins of the demonstration distributor all get the same password. It is made on first start, and kept in the data folder beside the keys.
 import { randomInt } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import type pg from 'pg'
@@ -17,7 +17,7 @@ export async function fillDemonstration(pool: pg.Pool, file: string): Promise<vo
   } = await pool.query('select not exists (select from distributors) as empty')
   if (state.empty) {
     console.log('Filling in the demonstration distributor …')
-    // An existing password is kept, because another database of this folder may use it.
+    // An existing password is kept, because another database that was made for the same data folder may use it.
     if (!existsSync(file)) writeWhole(file, `${fourLetters()}-${fourLetters()}\n`)
     await seed(pool, step => console.log(`  ${step}`))
   }

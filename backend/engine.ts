@@ -126,11 +126,11 @@ function poolOf(settings: pg.PoolConfig): pg.Pool {
   return pool
 }
 
-/** Marks an error that says nothing about the request: the database was not there for it. */
+/** Marks an error as an outage for `isOutage`: it says nothing about the request, because the database could not be reached. */
 const asUnreachable = (cause: Error) =>
   Object.assign(new Error(`The database can't be reached: ${cause.message}`, { cause }), { away: true })
 
-/** Is the database away, or without room for what it should write? */
+/** Whether an error means that the database can't be reached, or has no room left. */
 export function isOutage(error: unknown): boolean {
   const { code = '' } = error as { code?: string }
   return 'away' in (error as object) || /^(08|53[0-3]|57P)/.test(code)

@@ -34,7 +34,7 @@ interface PageSettings {
   key: string
 }
 
-/** The addresses that the backend answers, and not a file. */
+/** The addresses that belong to the backend. All others are files. */
 const backendPath = /^\/(rest|auth|functions)\/v1(\/|\?|$)/
 
 /** Paths in a version's folder. What is there never changes, because each version has a folder of its own. */

@@ -1,4 +1,4 @@
-// The first administrator: made with its distributor from two settings, and let in by a link.
+// Makes the first administrator and their distributor, whom two settings name. A link lets the administrator in.
 import type pg from 'pg'
 import { resetLink } from './auth/reset.ts'
 import { transaction } from './engine.ts'

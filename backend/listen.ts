@@ -11,8 +11,8 @@ interface Port {
 }
 
 export async function listen(serve: RequestListener, host: string, port: number): Promise<Port> {
-  // Lists of ids make long addresses. An idle connection that closes while a request comes in looks like an outage to the page, so it stays open for
-  // long.
+  // Addresses with lists of ids in them are long. An idle connection that closes just as a request comes in looks like an outage to the page, so idle
+  // connections stay open for long.
   const server = createServer({ maxHeaderSize: 64 * 1024, keepAliveTimeout: 120_000 }, serve)
   server.on('clientError', refuseRaw)
   await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))

@@ -7,7 +7,7 @@ import { stopWith } from './settings.ts'
 /** The flag by which these systems lock a file as they open it. */
 const exclusiveFlag: Partial<Record<NodeJS.Platform, number>> = { darwin: 0x20, freebsd: 0x20, win32: 0x10000000 }
 
-/** Takes the folder until this process ends, however that ends; false when another one has it. */
+/** Locks the folder until this process ends, in whatever way it ends. Answers false if another process has locked it. */
 export function lockFolder(dir: string): boolean {
   const file = join(dir, 'lock')
   const { O_RDWR, O_CREAT, O_NONBLOCK } = constants

@@ -15,7 +15,7 @@ const { version: appVersion } = JSON.parse(readFileSync(join(import.meta.dirname
   version: string
 }
 
-/** The text of all migrations, in order. Two versions with the same text make the same database out of an empty one. */
+/** The text of all migrations, in order. Two versions of Fieldhand with the same text make the same database out of an empty one. */
 export const schemaText = () =>
   migrations()
     .map(({ text }) => text)
@@ -30,7 +30,7 @@ const sqlFilesIn = (dir: string) =>
 /** The paths of the files that make the demonstration distributor. */
 const seeds = () => sqlFilesIn(seedsDir)
 
-/** All that `seed` runs. The dates in it are counted from the day on which it runs. */
+/** The SQL that `seed` runs. The dates in it are counted from the day on which it runs. */
 export const seedText = () =>
   seeds()
     .map(file => readFileSync(file, 'utf8'))
@@ -48,7 +48,7 @@ export const fingerprintOf = (text: string) =>
   createHash('md5').update(text.replace(/--.*/g, '').replace(/\s+/g, ' ').trim()).digest('hex')
 
 /**
- * Runs all that is pending, or nothing: half an upgrade would suit neither version. Answers the names of the migrations that ran; `fresh` when the
+ * Runs all pending migrations, or none: half an upgrade would suit neither version. Answers the names of those that ran. `fresh`: whether the
  * database was empty before.
  */
 export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fresh: boolean; ran: string[] }> {
@@ -136,7 +136,7 @@ function statementsIn(text: string): { sql: string; index: number }[] {
   const found = []
   /** Where the statement begins that is being read. */
   let index = 0
-  // Within `begin atomic … end` semicolons end a part of the body.
+  // How many blocks (`begin atomic` or `case`) are open. Within them, a semicolon doesn't end the statement.
   let depth = 0
   for (const { 0: one, index: at } of text.matchAll(token)) {
     const word = one.toLowerCase()

@@ -24,7 +24,10 @@ const recordStatements = `
   end $$;
   create event trigger written on ddl_command_end execute function written.keep();`
 
-/** SQL for the name of the file that a thing goes into: in a folder for the schema `private`, in none for `public`, and null for any other one. */
+/**
+ * SQL for the name of the file for a table, view or function: in a folder for the schema `private`, in none for `public`, and null for any other
+ * schema.
+ */
 const fileSql = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 
@@ -113,7 +116,7 @@ function asWritten(texts: string[]): { note: string; text: string } {
   }
 }
 
-/** A rule as people write it. Postgres words it in its own way. */
+/** Words a rule in SQL as people write it, because Postgres words it in its own way. */
 const inPlainSql = (rule: string) =>
   rule
     .replace(/'(?:''|[^'])*'|[A-Z]{2,}/g, word => (word.startsWith("'") ? word : word.toLowerCase()))

@@ -29,7 +29,7 @@ export interface BackendOptions {
 
 export interface Backend {
   url: string
-  /** Answers the same requests on another port. */
+  /** Answers requests that have come in on another port. The application's port serves the backend in this way, too. */
   serve: RequestListener
   close: () => Promise<void>
 }
@@ -45,7 +45,7 @@ const smallBody = 64 * 2 ** 10
 export async function startBackend(options: BackendOptions): Promise<Backend> {
   /** `returnTo`: addresses that a reset link may lead to. `trustedProxies`: the addresses of our proxies. */
   const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [], trustedProxies } = options
-  /** Filled below, once the port is open: the edge functions need its address. */
+  /** The services. They are added below, once the port is open, because the edge functions need its address. */
   const services: Service[] = []
   /** Wraps a service, so that it answers with an outage as long as the database is away. */
   const whileDatabaseAnswers = guardOutage(engine.pool)
@@ -128,7 +128,7 @@ async function bodyOf(request: IncomingMessage, caller: Claims | null): Promise<
   const { 'content-length': length = '0', 'transfer-encoding': chunked } = request.headers
   if (!caller || caller.role === 'anon') return readUpTo(request, smallBody)
   if (!caller.sub || (!chunked && Number(length) <= smallBody)) return readUpTo(request, largestBody)
-  /** Of `largeRequests`, those of this login. */
+  /** The requests in `largeRequests` that this login has sent. */
   const ofLogin = largeRequests.get(caller.sub) ?? new Set()
   largeRequests.set(caller.sub, ofLogin.add(request))
   // If a login sends too many at a time, the oldest request is dropped: its connection may be dead, and the same work may be arriving again just now.

@@ -88,7 +88,10 @@ export const readSettings = () => ({
   data: folderIn('DATA_DIR', join(import.meta.dirname, '../data')),
 })
 
-/** Checks that the ports are free, before the long work begins. All are held at once, so that one port named twice is noticed, too. */
+/**
+ * Checks that the ports are free, before the application is built and the database opened. All are held at once, so that one port named twice is
+ * noticed, too.
+ */
 export async function checkPorts(host: string, ports: number[]): Promise<void> {
   /** Functions that free the ports again. */
   const releases = await Promise.all(

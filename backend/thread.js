@@ -54,7 +54,7 @@ mainThread.postMessage('ready')
 function* messagesIn(sent) {
   const { buffer, byteOffset, length } = sent
   const view = new DataView(buffer, byteOffset, length)
-  // The first one of a connection has no letter before its length.
+  // The first message of a connection has no letter before its length.
   for (let at = 0, end; at < length; at = end) {
     end = sent[at] ? at + 1 + view.getInt32(at + 1) : at + view.getInt32(at)
     yield sent.subarray(at, end)

@@ -6,14 +6,14 @@ import type { User } from './users.ts'
 
 type Login = Pick<User, 'id' | 'updated_at'>
 
-/** A device keeps the marks of so many logins: those that signed in there last. */
+/** For so many logins, a device can show that they have signed in there. The one that signed in longest ago is forgotten first. */
 const maxMarks = 20
 
-/** The mark of a login on a device. It is made from the login's `updated_at`, too, and so ends when the login changes. */
+/** The mark by which a device shows that a login has signed in there before. It is made from `updated_at`, too, so it ends when the login changes. */
 const markOf = (device: string, { id, updated_at }: Login, key: string) =>
   createHmac('sha256', key).update(`device ${device} ${id} ${updated_at.getTime()}`).digest('base64url').slice(0, 22)
 
-/** Splits what a device has sent into the device's id and its marks. Empty for anything else. */
+/** Splits what a device has sent into the device's id and its marks. Empty if that is no text, or too long. */
 const idAndMarksIn = (device: unknown) => (typeof device === 'string' && device.length < 1000 ? device.split('.') : [])
 
 /** The id of a device on which this login has signed in before; null for any other device. */

@@ -1,4 +1,4 @@
-// Sign-in, sessions and logins behind `/auth/v1`.
+// Answers requests under `/auth/v1`: for signing in, sessions and logins.
 import { setTimeout as wait } from 'node:timers/promises'
 import type pg from 'pg'
 import { borrow, longestSilence } from '../engine.ts'
@@ -40,7 +40,10 @@ const tenMinutes = 10 * 60_000
 
 export function authService(options: AuthOptions): (call: Call) => Promise<Answer> {
   const { pool, keys } = options
-  /** How many wrong passwords came within ten minutes: by mail address, by sender, and by both together. There a known device is the sender. */
+  /**
+   * How many wrong passwords came within ten minutes: by mail address, by the sender's network address, and by both together. Those from a device
+   * that the login has used before are counted only by that device and the mail address together.
+   */
   const wrongTries = counter(tenMinutes)
   /** How many reset mails were asked for within ten minutes: by mail address, and by sender. */
   const resetMails = counter(tenMinutes)

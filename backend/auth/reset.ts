@@ -1,4 +1,5 @@
-// The reset link: mailed, good once and for an hour, and leading to the application only. A preview, as messengers make it, doesn't use it up.
+// The mailed link for choosing a new password. It is good once and for an hour, and leads to the application only. A preview, as messengers make it,
+// doesn't use it up.
 import { createHash, randomBytes } from 'node:crypto'
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -54,7 +55,7 @@ export async function spendResetLink({ pool, keys }: AuthOptions, token: string)
   return link ? openSession(pool, keys, link.user_id) : null
 }
 
-/** Where the link leads. That has to be the application, because anybody who gets the link can choose the password. */
+/** The address to which a mailed link leads. That has to be the application's, because anybody who gets the link can choose the password. */
 function returnAddress(asked: string | null, allowed: string[], otherwise: string): string {
   /** The address that was asked for; null if it can't be read. */
   const address = asked !== null && URL.canParse(asked) ? new URL(asked) : null

@@ -47,7 +47,10 @@ export function readRefreshToken(token: string, signing: string): { session: str
   return given.length === right.length && timingSafeEqual(given, right) ? { session, count: Number(count) } : null
 }
 
-/** Who asks, by the token in `authorization`, or if there is none, by the key in `apikey`. Null if that one isn't valid. */
+/**
+ * Who asks, by the token in `authorization`, or if there is none, by the key in `apikey`. Null if the token or key isn't valid, or if both are
+ * missing.
+ */
 export function callerOf(headers: Record<string, string | undefined>, keys: Keys): Claims | null {
   /** The token or the key that was sent. */
   const bearer = /^bearer\s+(.+)$/i.exec(headers['authorization'] ?? '')?.[1]?.trim() || headers['apikey']

@@ -1,4 +1,4 @@
-// Tables, views and functions behind `/rest/v1`, in the dialect of the published client.
+// Answers requests for tables, views and functions under `/rest/v1`, as the hosted service's published client sends them.
 import type pg from 'pg'
 import { callerOf, type Claims } from '../auth/tokens.ts'
 import type { Answer, Call } from '../http.ts'
@@ -29,9 +29,9 @@ export async function restService({
   pool: pg.Pool
   keys: Keys
 }): Promise<(call: Call) => Promise<Answer>> {
-  /** What can be asked for. It is read again when an error shows that it may be out of date. */
+  /** The tables, columns and functions that can be asked for. They are read again when an error shows that this list may be out of date. */
   let catalogue = await readCatalogue(pool)
-  /** Runs a request once it gets a connection: no table may take all of them. */
+  /** Runs a request once it gets a connection. Requests for one table never get all connections. */
   const inTurn = turns(pool.options.max ?? 1)
 
   async function answer(call: Call, caller: Claims): Promise<Answer> {
@@ -46,7 +46,7 @@ export async function restService({
     const caller = callerOf(call.headers, keys)
     try {
       if (!caller) return refuse(401, 'PGRST301', 'This session is not valid or has ended.')
-      // Somebody who hasn't signed in gets nothing from the database either, but it would first have to work out the request.
+      // A request without a login is refused here. The database would refuse it, too, but only after working it out.
       if (caller.role === 'anon') return refuse(401, '42501', 'Sign in first.')
       return await answer(call, caller).catch(async (error: { code?: string }) => {
         if (!aboutNames.has(error.code ?? '')) throw error

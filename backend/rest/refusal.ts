@@ -37,7 +37,7 @@ export const notOne = (found: string) => ({
 /** Marks the database's error for a request that wants a single row, but matches several. By that error, the database undoes the request. */
 export const manyRows = 'PGRST116: '
 
-/** Statuses of the database's own errors, by code or by its class. All others are bad requests. */
+/** The HTTP statuses for the database's errors, by the error's code or its first two characters. All other errors are bad requests (400). */
 const statuses: Record<string, number> = {
   23503: 409,
   23505: 409,
@@ -61,7 +61,7 @@ export function refusal(error: Error): Answer | null {
   const { code, message, detail = null, hint = null } = error as DatabaseError
   const [, rowsFound] = message.match(`${manyRows}(\\d+ rows)`) ?? []
   if (rowsFound) return json(406, notOne(rowsFound))
-  // Out of time, or no lock in time: neither says anything about the request itself.
+  // The statement took too long, or got no lock in time. Neither says anything about the request itself.
   if (code === '57014' || code === '55P03')
     return json(500, {
       code,

@@ -26,9 +26,9 @@ interface Wire {
   sync(): void
 }
 
-// Without `coalesce`, a request without a role would have the rights of the database's owner. The last line fails with "undefined table" when
-// `newestId` has changed since the catalogue was read. The time limit is the hosted service's; that for locks is shorter, because a wait for one
-// keeps a connection from others.
+// Without `coalesce`, a request without a role would have the rights of the database's owner. The last line fails with "undefined table" if tables or
+// functions have changed since their list (the catalogue) was read. The time limit is the hosted service's. The one for locks is shorter, because a
+// request that waits for a lock keeps its connection from others.
 const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config('request.jwt.claims', $2, true),
   set_config('statement_timeout', '8s', true), set_config('lock_timeout', '4s', true),
   case when ${newestId}::text <> $3 then ('changed_since_' || $3)::regclass end`

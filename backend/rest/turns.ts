@@ -13,7 +13,9 @@ type Turns = <T>(name: string, asker: Asker, work: () => Promise<T>) => Promise<
  */
 export function turns(most: number): Turns {
   const gateForAll = gate(most)
-  /** The gates for single names, as long as work for the name runs or waits. */
+  /**
+   * For each name, such as a table, the gate that limits how many of its requests work at a time. It is kept as long as any of them works or waits.
+   */
   const gates = new Map<string, Gate>()
   return async (name, asker, work) => {
     const gateForName = gates.get(name) ?? gate(Math.ceil(most / 4), () => gates.delete(name))

@@ -1,4 +1,5 @@
-// Inserts, upserts, updates, deletes and function calls as SQL. Rows and arguments travel as the JSON text that was sent.
+// Makes the SQL for inserts, upserts, updates, deletes and function calls. Postgres gets rows and arguments as the JSON text that the client has
+// sent.
 import type { Catalogue, Relation, Routine } from './catalogue.ts'
 import { badBody, refuse } from './refusal.ts'
 import type { Ask } from './request.ts'

@@ -19,7 +19,10 @@ import { loadProducts } from './parts.ts'
 import { page } from './state.ts'
 import { show } from './views.ts'
 
-/** Functions that read the other cards of the page: waiting loads, transfers and stock orders, and special orders. They run without a van, too. */
+/**
+ * Functions that read all cards but the stock on hand: waiting loads, transfers and stock orders, and special orders. They are called even if the
+ * territory has no van on file.
+ */
 const otherReads: (() => unknown)[] = []
 /** Has the page call `read` when it opens. */
 export const readAtStart = (read: () => unknown): void => void otherReads.push(read)
@@ -62,7 +65,7 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
     client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle(),
     client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }),
   ])
-  // Whether this button shows is decided before the page appears, because it pushes the others aside.
+  // The link “Order product” is shown or hidden before the page appears: later, it would push the buttons beside it aside.
   $('orderLink').hidden = mayOrder.data !== true
   page.LOC = data
   drawHead(
@@ -90,7 +93,7 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   const { territory_id, distributor_id } = me
   const wantedTerritory = rnParam('t') ?? territory_id ?? null
   void loadProducts()
-  // `count`: set if the distributor has called a count of this van. `isOthers`: only others work this territory.
+  // `count`: set if the distributor has called a count of this van. `isOthers`: whether this territory is worked only by other people.
   const [territory, van, count, isOthers] = await Promise.all([
     settleTerritory(me, wantedTerritory, {
       page: 'stock.html',
@@ -137,7 +140,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     : mayUseRepPage(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
   if (!mayComeIn) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
-  // The page also waits briefly for its other cards: some are drawn above the list, and would push it down later.
+  // The page also waits briefly for the cards besides the stock: some are drawn above it, and would push it down later.
   const otherCards = waitBriefly(Promise.all(otherReads.map(read => read())))
   if (!page.LOC) {
     draw(

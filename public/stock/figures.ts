@@ -1,2 +1,2 @@
-// How this page writes quantities.
+// How the Inventory page writes and rounds quantities.
 export { tidy, toThousandth } from '../session/index.ts'

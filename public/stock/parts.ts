@@ -39,7 +39,7 @@ type ProductRow = Pick<
 
 /** The products, by the spellings of their numbers. */
 let layers = partLayers<Product>([])
-/** What stores' shelves call the parts, by the parts' keys. Only parts without a name in the catalogue are called so here. */
+/** The names that parts have on stores' shelves, by the parts' keys. They are shown only for parts that have no name in the catalogue. */
 export const LABEL = new Map<string, string>()
 
 const productOf = ({
@@ -86,7 +86,7 @@ export const loadProducts = (): Promise<ReadError | null> =>
 export const prodOf = (part: string): Product | null => resolvePart(layers, part)
 /** Whether several products match the number once its leading zeros are off. */
 export const isAmbiguous = (part: string): boolean => layers.loose.get(normPart(part)) === null
-/** The catalogue's spelling, which is the one to save. */
+/** The part number as the catalogue spells it. It is always saved in this spelling. */
 export const canonOf = (part: string): string => prodOf(part)?.part_no ?? part
 /** A key that is the same for all spellings of one product. */
 export const keyOf = (part: string): string => {
@@ -104,7 +104,7 @@ export const caseOf = (part: string): number | null => prodOf(part)?.caseQty ?? 
 export const oemOf = (part: string): string | null => prodOf(part)?.oem ?? null
 export const isOemPart = (part: string): boolean => !!oemOf(part)
 
-/** Rounds a quantity of an OEM part up to whole cases, and to one case at least: it is loaded in no other way. */
+/** Rounds a quantity up to whole cases, and to one case at least: OEM parts are loaded in no other way. */
 export const oemCaseSnap = (qty: number, caseQty: number | null): number =>
   caseQty && caseQty >= 2 ? Math.max(1, Math.ceil(qty / caseQty)) * caseQty : qty
 

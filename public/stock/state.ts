@@ -1,4 +1,4 @@
-// What the Inventory page knows: one van, or the warehouse, and the sheet that is worked on.
+// What the Inventory page knows: the van or the warehouse that it shows, and the count sheet or load ticket that is worked on.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnCanWork, rnParam, type Profile } from '../session/index.ts'
@@ -8,7 +8,7 @@ import type { Load, LoadLine } from './load/ticket.ts'
 /** A place that holds stock: a van or the warehouse. */
 export type Location = Row<'rn_stock_locations'>
 
-/** What the ledger says of one product, whatever spellings it was written under. */
+/** What the stock ledger says of one product, with all spellings of its part number taken together. */
 export interface OnHand {
   part_no: string
   on_hand: number
@@ -31,10 +31,11 @@ export interface CountRow {
   /** The part number as the catalogue spells it; on a stock order, as the order has it. */
   part_no: string
   /**
-   * What the ledger held when the sheet opened, or when a post was last refused because the stock had moved. On a stock order, the quantity ordered.
+   * What the ledger held when the sheet opened. If the sheet was refused because the stock had changed since, what the ledger held then. On a stock
+   * order, the quantity ordered.
    */
   expected: number
-  /** The ledger's quantity under each spelling. It is sent along with a count, which is refused if the stock has moved since. */
+  /** The ledger's quantity under each spelling of the part number. A count sends it along, and is refused if the stock has changed since. */
   seen?: OnHand['seen']
   /** The text in the box where the quantity is typed. Blank means that the part was not counted, 0 that there is none of it. */
   counted: string
@@ -75,7 +76,10 @@ export const page = {
   LROWS: [] as LoadLine[],
 }
 
-/** `hand`: the stock on hand, or its levels, were read again. `waiting`: loads, transfers or orders that wait for this location may have changed. */
+/**
+ * The changes that the page reacts to. `hand`: the stock on hand, or its levels, were read again. `waiting`: loads, transfers or orders that wait for
+ * this location may have changed.
+ */
 export const { changed, whenChanged } = changes<'hand' | 'waiting'>()
 
 /** Whether this person may set the van's stock levels. */

@@ -1,9 +1,9 @@
-// Finished loads and deliveries are folded away under headings, in the same way in both tables.
+// Finished loads and deliveries are folded away under headings, in the table of loads as in that of deliveries.
 import { foldHead, wireFolds } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import type { Tiered } from './tiers.ts'
 
-/** The headings that are open, in both tables. */
+/** The keys of the headings that are open, in the table of loads and in that of deliveries. */
 const OPENGRP = new Set<string>()
 
 /**

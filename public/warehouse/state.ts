@@ -1,4 +1,4 @@
-// What the warehouse's page knows: who works here, the loads to pull and the one that is open, the round and the delivery that is open.
+// What the Warehouse page knows: who works here, the loads to pull, the driver's round, and the load or delivery that is on the screen.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import type { Letterhead } from '../paper/index.ts'
@@ -41,7 +41,7 @@ export const page = {
   /** The prices for the value of the load; null until they were read. */
   PRICEBASIS: null as PriceBasis | null,
 
-  /** The deliveries, also those that were made. */
+  /** The deliveries, also those that are completed. */
   ROUND: [] as Delivery[],
   /** Deliveries that were voided in the last hours, or that the rep has taken over. */
   GONE: [] as Gone[],
@@ -52,10 +52,10 @@ export const page = {
   /** The territories' names by their ids, as far as they were asked for. */
   TERRN: new Map<string, string>(),
 
-  /** The open delivery and its lines. `mark` stands for the state that was read: nobody can sign for another one. */
+  /** The delivery that is on the screen, and its lines. `mark` stands for the state that was read: if that has changed, a signature is refused. */
   DROP: null as (Delivery & Pick<Row<'rn_delivery_queue'>, 'signature' | 'mark'>) | null,
   DROPLINES: [] as DeliveryLine[],
-  /** Why the last reading of the open delivery failed, if it did. */
+  /** Why the last reading of the delivery on the screen failed, if it did. */
   DROP_UNREAD: '',
 
   /** What documents show of the distributor. */
@@ -63,7 +63,7 @@ export const page = {
 }
 
 /**
- * The changes that the page reacts to. `queue`: the loads to pull, or the reps' requests to discard some of them; `load`: the open load; `round`: the
- * list of deliveries; `drop`: the open delivery.
+ * The changes that the page reacts to. `queue`: the loads to pull, or the reps' requests to discard some of them; `load`: the load on the screen;
+ * `round`: the list of deliveries; `drop`: the delivery on the screen.
  */
 export const { changed, whenChanged } = changes<'queue' | 'load' | 'round' | 'drop'>()

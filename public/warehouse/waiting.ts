@@ -1,7 +1,7 @@
 // A folded card opens by itself if work waits in it, but only once: a person who folds it again finds it folded.
 import { $, rnScreenWanted, rnShutSet } from '../theme/index.ts'
 
-/** The cards for which this was decided already. */
+/** The cards for which `openIfWaiting` was called already. */
 const AUTO_OPENED = new Set<string>()
 
 /** Opens a card if `n` loads or deliveries wait in it. Only the first call for each card does that. */

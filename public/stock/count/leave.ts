@@ -73,7 +73,7 @@ export function wireLeave(): void {
   guardUnsavedWork({
     isDirty: () => countDirty() || isPosting(),
     ask: leaveCount,
-    // The message about a posted receipt is shown on the next page.
+    // If leaving has posted the sheet, the message about that is shown on the next page.
     go: link => rnReturnTo(link.href, $('stockMsg').textContent),
   })
 }

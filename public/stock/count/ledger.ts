@@ -14,7 +14,7 @@ interface Answer {
   data: unknown
 }
 
-/** The name under which `unanswered` keeps the posting of a sheet. */
+/** The name under which `unanswered` keeps the id of a posting until there is an answer. */
 const actName = (mode: CountMode) => [mode, page.LOC!.id, page.ME!.id].join(' ')
 
 /** Sends the sheet. Answers what the database has answered, or, as text, why the sheet is not posted. */
@@ -75,8 +75,8 @@ export async function enterReceipt(
 }
 
 /**
- * Finds out what became of an earlier sheet of this kind that was left before its posting was answered. `words`: that it was posted, or ''. `why`:
- * the error, if the page can't find out.
+ * Finds out what became of an earlier sheet for the same use (`mode`), if the person had left it before its posting was answered. `words`: that it
+ * was posted, or ''. `why`: the error, if the page can't find out.
  */
 export async function lookForEarlier(mode: CountMode): Promise<{ words: string } | { why: string }> {
   const id = unanswered.id(actName(mode))

@@ -16,8 +16,8 @@ function goodsInWords(goods: Goods): string {
 }
 
 /**
- * A sentence for goods that were pulled or sent from here, and one for goods that may have come already; or why they can't be read. With `rows`, only
- * for their parts.
+ * Answers a sentence about goods that were pulled or sent from the place that is counted, and one about goods that may have come there already; or
+ * why they can't be read. With `rows`, only about the parts in these rows.
  */
 export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: string }> {
   const answer = await client.rpc('rn_on_the_way', { p_location: page.LOC!.id }, { get: true })

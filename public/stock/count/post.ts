@@ -1,4 +1,4 @@
-// Posts the sheet as a count, or as a receipt of what the supplier has brought.
+// Posts the count sheet: as a count, or as a receipt of what the supplier has brought.
 import { numberIn, tell } from '../../page/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { tidy, toThousandth } from '../figures.ts'
@@ -19,7 +19,7 @@ const differenceOf = ({ expected, counted }: CountRow): number => {
 
 async function postCount(): Promise<void> {
   const rows = page.ROWS.filter(row => numberIn(row.counted) !== null)
-  // How many of these lines differ from the ledger.
+  // How many of the counted lines differ from the ledger.
   const differing = rows.filter(row => differenceOf(row) !== 0).length
   if (!rows.length) return say('Nothing counted yet.')
   const onTheWayWords = await withSheetLocked('Looking…', () => onTheWay(rows))

@@ -31,16 +31,16 @@ function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves
   return [...rows.values()].sort(byBill)
 }
 
-/** Opens the sheet only if the stock could be read from the server just now, because the sheet posts differences from these figures. */
+/** Opens the count sheet, but only if the stock was just read from the server: what is posted is the difference from that stock. */
 export async function startCount(mode: CountMode = 'count'): Promise<void> {
   tell('stockMsg', '')
-  // That an earlier sheet was posted after all, in words; or why the page can't find out.
+  // What became of an earlier sheet whose posting got no answer, in words; or why the page can't find out.
   const earlier = await lookForEarlier(mode)
   const [unread, shelves, away] = await Promise.all([readHand(), readShelves(), mode === 'count' ? onTheWay() : []])
   const why = 'why' in earlier ? earlier.why : unread
   if (why) return tell('stockMsg', `Could not read the stock: ${why}`)
   if (!isShowing('hand')) return
-  // If the goods on their way can't be read now, the sheet opens without them. They are read again before it is posted.
+  // If the goods on their way can't be read now, the sheet opens without the sentences about them. They are read again before it is posted.
   openSheet(mode, rowsFor(mode, shelves.lines), 'why' in away ? [] : away)
   if (shelves.error && mode !== 'transfer')
     say(`The shelves could not be read, so only what has been on board is listed: ${shelves.error.message}`)

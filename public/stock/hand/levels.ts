@@ -41,7 +41,7 @@ const sayValue: SayValue = (_, stands, { part_no }) => sayValueNow(`the stock le
 /** Saves a stock level. Answers whether somebody else has set another one meanwhile: then nothing is saved. */
 async function writeLevel(part: string, par: number | null): Promise<boolean> {
   const answer = await saveRows(client, 'rn_van_par', [rowFor(part, par)], sayValue, TYPE_AGAIN)
-  // There is no Save button to press again, so the box is to show the other person's level.
+  // If somebody else has set a level first, the box shows that one, because there is no Save button to press again.
   if (answer.others) noteLevel(part, answer.others[0]!.stands as number | null)
   const why = refusal(answer, 0)
   if (why) say(`Could not save the stock level: ${why}`, false)

@@ -1,4 +1,4 @@
-// The list of what is on board.
+// Draws the list of what the van or the warehouse has in stock.
 import { boxOf, drawRows, tellSum } from '../../page/index.ts'
 import { rnIsoOf, rnKeypad, sum } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'

@@ -59,14 +59,17 @@ const load = newest(
   },
 )
 
-/** Reads the stock. Answers null, or why it could not be read from the server: then the old figures stay, and no sheet may post against them. */
+/**
+ * Reads the stock. Answers null, or why it could not be read from the server: then the old figures stay on the screen, but no count may start from
+ * them.
+ */
 export async function readHand(): Promise<string | null> {
   if (!page.LOC) return 'This territory has no inventory location on file.'
   await load(page.LOC.id)
   return page.UNREAD || null
 }
 
-/** Call it when a stock level was just saved: a read that is under way may have the old one. */
+/** Called when a stock level was just saved. If the stock is being read, it is read once more, because the answer may have the old level. */
 export const outdateHand = (): void => load.outdate()
 
 /** Reads the stock as soon as there is signal again. */

@@ -8,11 +8,11 @@ import { page } from '../state.ts'
 
 /** The orders that the rep brings to the stores in person. */
 export interface CarriedOrders {
-  /** How many calls have such orders. */
+  /** How many calls have orders that the rep brings in person. */
   calls: number
   /** Which store has ordered how many of a part, in words, by the parts' keys. */
   parts: Map<string, string>
-  /** Why some of these orders could not be read; null if all were. */
+  /** Why some of the orders could not be read; null if all were. */
   unread: string | null
 }
 

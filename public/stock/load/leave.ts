@@ -12,7 +12,7 @@ let savedLines: string[] = []
 export const lineText = ({ part_no, request, received }: LoadLine): string =>
   JSON.stringify([part_no, request, received])
 
-/** Notes that the ticket has no unsaved changes or, with `lines`, what of it is saved. */
+/** Notes what of the load ticket is saved: all of it, or only `lines`, each as the text that `lineText` makes. */
 export function markLoadSaved(lines = page.LROWS.map(lineText)): void {
   savedLines = lines
 }
@@ -20,7 +20,7 @@ export function markLoadSaved(lines = page.LROWS.map(lineText)): void {
 /** Notes that lines are on file, so that they don't count as unsaved changes. Called for lines that somebody has added on another device. */
 export const markLinesSaved = (lines: LoadLine[]): void => void savedLines.push(...lines.map(lineText))
 
-/** Whether the open ticket has unsaved changes. */
+/** Whether the load ticket on the screen has unsaved changes. */
 export const loadDirty = (): boolean => isShowing('load') && page.LROWS.map(lineText).join() !== savedLines.join()
 
 /** Asks before unsaved changes are lost. Answers whether the ticket may be left. */

@@ -48,7 +48,10 @@ interface ReceiveAnswer {
   changed?: StoredLine[]
   /** Whether this login has received the load, now or with an earlier press. */
   mine: boolean
-  /** If the load had been received before: the parts whose quantity was another one then. That one (`taken`) stands, not the one typed now. */
+  /**
+   * If the load had been received before: the parts of which another quantity was entered then. That quantity (`taken`) counts, and not the one typed
+   * now (`counted`).
+   */
   otherwise: { part_no: string; counted: number; taken: number }[]
   /** What the van holds now. */
   hand: Balance[]

@@ -1,4 +1,4 @@
-// Restock: proposes what it takes to bring the van back to its stock levels.
+// The button Restock: proposes what it takes to bring the van back to its stock levels.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
@@ -14,7 +14,7 @@ const noLevelWords =
   'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press ' +
   '"Set stock levels from what\'s on board" on a day the van is full -- and Restock will bring it back to those numbers.'
 
-/** How many units of each part were sold, by the parts' keys. `since`: the beginning, in words: “the load on 10/02”. */
+/** How many units of each part were sold, by the parts' keys. `since`: from when on, in words, such as “the load on 10/02”. */
 interface Sold {
   since: string
   parts: Map<string, number>

@@ -72,7 +72,7 @@ const storedOf = (line: LoadLine, sort: number): Stored => ({
   sort,
 })
 
-/** A line as `saveRows` takes it, with only the columns that belong to the ticket: what the warehouse has noted on a line stays. */
+/** A line as `saveRows` takes it. It has only the columns that the rep fills in, so what the warehouse has noted on the line stays. */
 function rowOf({ id: stock_doc_id, mode, isFilled }: Load, line: LoadLine, { asked, received, sort }: Stored) {
   const { id, part_no, stored } = line
   const isBeingReceived = mode === 'receive'
@@ -339,7 +339,7 @@ async function write(load: Load): Promise<boolean> {
 export const withButtonsOff = <T>(work: () => Promise<T>): Promise<T> =>
   withButtonOff('loadSave', null, () => withButtonOff('loadReceive', null, work))
 
-/** Saves the open ticket. Answers whether it is saved. */
+/** Saves the load ticket that is on the screen. Answers whether it is saved. */
 export const saveNow = (): Promise<boolean> => write(page.LOAD!)
 /** Like `saveNow`, for a press on Save: meanwhile, neither Save nor Receive can be pressed. */
 export const saveLoad = (): Promise<boolean> => withButtonsOff(saveNow)

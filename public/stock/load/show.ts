@@ -48,7 +48,8 @@ export function drawLoad(): void {
 export function showLoad(): void {
   drawLoad()
   show('load')
-  // The picker is drawn last, because its rows are measured on the screen. It may still show another ticket's quantities.
+  // The picker, which is the list of parts to add, is drawn last, because its rows are measured on the screen. Until then it may show another
+  // ticket's quantities.
   if (!$('lPicker').hidden) renderPicker()
   markLoadSaved()
 }

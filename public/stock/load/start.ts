@@ -15,7 +15,7 @@ export async function startLoad(): Promise<void> {
   tell('loadMsg', '')
   for (const id of ['lq', 'lps', 'lpFind']) boxOf(id).value = ''
   $('lPicker').hidden = false
-  // The ticket is shown once its picker is filled, so that nothing moves afterwards.
+  // The ticket is shown once the list of parts above it is filled, so that nothing moves afterwards.
   rnLoading(true)
   // The message that an earlier ticket was saved after all; '' if there is none.
   let earlier = ''

@@ -1,4 +1,4 @@
-// Suggest: adds lines for what the calls ahead need. Lines that the rep has typed stay as they are.
+// The button Suggest: adds lines to the load ticket for what the calls ahead need. Lines that the rep has typed stay as they are.
 import { boxOf, client, planAhead, tell, waitBriefly } from '../../page/index.ts'
 import { weekDay } from '../../session/index.ts'
 import { $, counted, grouped } from '../../theme/index.ts'

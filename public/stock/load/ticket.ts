@@ -2,7 +2,7 @@
 import { numberIn } from '../../page/index.ts'
 import { page } from '../state.ts'
 
-/** The ticket that is open, without its lines. */
+/** The load ticket that is on the screen, without its lines. */
 export interface Load {
   /** Made on this device, so that a save pressed again goes on with the same ticket. */
   id: string
@@ -21,7 +21,7 @@ export interface Load {
   linesShown: Set<string>
 }
 
-/** A line of the open ticket, as it is on the screen. */
+/** A line of the load ticket, as it is on the screen. */
 export interface LoadLine {
   id: string
   part_no: string
@@ -35,7 +35,7 @@ export interface LoadLine {
   /** The requested and the received quantity, as they were typed. Blank means that nothing was said, 0 means none. */
   request: string
   received: string
-  /** Who has added the line. Suggest and Restock replace their own lines, until the rep has changed them. */
+  /** Who has added the line: the rep, or the button Suggest or Restock. Each button replaces its own lines, until the rep has changed them. */
   from: 'suggest' | 'restock' | 'manual'
   /** Why the line is on the ticket. */
   why: string

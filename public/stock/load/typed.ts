@@ -32,7 +32,10 @@ function setLoadQty(line: LoadLine, qty: string): void {
   rowOf(line)!.querySelector<HTMLInputElement>('[data-box]')!.value = qty
 }
 
-/** Makes the boxes of the ticket or the picker work like a spreadsheet. After the last row Enter leads to the picker's filter, for the next part. */
+/**
+ * Makes the boxes of the load ticket, or of the list of parts above it, work like a spreadsheet. After the last row, Enter leads to the filter of
+ * that list, for the next part.
+ */
 export function wireLineKeys(rows: HTMLElement, onDone: (box: HTMLInputElement) => void): void {
   const search = boxOf('lps')
   wireGridKeys(rows, {

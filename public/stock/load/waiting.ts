@@ -15,7 +15,7 @@ type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_a
 /** The waiting tickets, as last read. */
 let LOADS_WAITING: Ticket[] = []
 
-/** Whether other tickets wait besides this one. Suggest counts what they bring as if the van had it. */
+/** Whether the van has waiting load tickets besides the one with this id. Suggest counts what they bring as if the van had it. */
 export const hasOtherTickets = (id: string): boolean => LOADS_WAITING.some(ticket => ticket.id !== id)
 
 const isDiscardAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
@@ -91,7 +91,7 @@ const loadOpenLoads = newest(
   async () => (page.LOC && !page.WH ? readWaiting(page.LOC.id) : null),
   answer => {
     if (!answer) return
-    // The old list stays. It can do no harm: each of its buttons asks the database first.
+    // If the tickets can't be read, the old list stays. It can do no harm: each of its buttons asks the database first.
     if (answer.error) return false
     showWaiting(answer.data)
   },

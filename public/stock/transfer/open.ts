@@ -7,7 +7,7 @@ import { billOf, loadProducts, nameOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { asking, isShowing, show } from '../views.ts'
 
-/** A transfer as the database answers it, when it is read and after each act. */
+/** A transfer as the database answers it, when it is read, sent, signed or declined. */
 export interface Transfer {
   doc: Row<'rn_stock_docs'>
   lines: Row<'rn_stock_doc_lines'>[]

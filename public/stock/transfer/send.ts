@@ -1,4 +1,4 @@
-// Stock for another van: the sender's half. Nothing moves before the other rep has signed.
+// Sends stock to another van. Nothing moves before that van's rep has signed for it.
 import { boxOf, client, numberIn, tell, withButtonOff } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
@@ -47,7 +47,7 @@ async function startTransfer(): Promise<void> {
 const rowsToSend = () =>
   page.ROWS.map(row => ({ ...row, qty: toThousandth(numberIn(row.counted) ?? 0) })).filter(({ qty }) => qty > 0)
 
-/** Whether the sheet sends more than the van holds. If so, this shows of which parts. */
+/** Whether the sheet sends more than the van holds. If so, a message says of which parts. */
 function isTooMuch(): boolean {
   const short = rowsToSend().filter(({ qty, expected }) => qty > toThousandth(expected))
   const list = short.map(({ part_no, qty, expected }) => `${billOf(part_no)} (${tidy(qty)} of ${tidy(expected)})`)

@@ -1,4 +1,5 @@
-// The receiver signs, and the goods move off the other van and onto this one. Or either rep declines, and nothing has moved.
+// Signs for a transfer between two vans. When the receiver signs, the goods move off the other van and onto this one. If either rep declines, nothing
+// moves.
 import { client, tell, whyNot, withButtonOff, withViewLocked } from '../../page/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
@@ -9,7 +10,7 @@ import { dropXfer, loadOpenXfers } from './waiting.ts'
 
 const say = (words: string, tone?: 'ok' | 'busy') => tell('xferMsg', words, tone)
 
-/** The backend's answer to an act. A `status` of 0 means that nothing answered. */
+/** The backend's answer when somebody signs or declines. A `status` of 0 means that nothing answered. */
 interface Answer {
   status: number
   error: { message: string } | null
@@ -29,7 +30,7 @@ async function showResult<T extends Transfer>(failed: string, request: PromiseLi
   return transfer
 }
 
-/** Somebody else has signed or declined the transfer first. */
+/** Says that somebody else has signed or declined the transfer first. */
 const sayAlreadyChanged = () => say('This transfer has changed since you opened it. This is how it stands now.')
 
 async function signXfer(): Promise<void> {

@@ -1,10 +1,10 @@
-// Draws the open delivery: the same document that customers sign on a rep's calls, and the buttons for what can be done next.
+// Draws the delivery that is on the screen: the same document that customers sign on a rep's calls, and the buttons for what can be done next.
 import { rnPaperHtml } from '../../paper/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { momentOf } from '../figures.ts'
 import { page, whenChanged } from '../state.ts'
 
-/** The open delivery, with its signature. */
+/** The delivery that is on the screen, with its signature. */
 type Drop = NonNullable<typeof page.DROP>
 
 /** The number of the delivery, or its day if it has none. */
@@ -86,7 +86,7 @@ function drawControls(drop: Drop): void {
   pull.title = pulled_at
     ? 'Take the pull back -- a tick on the wrong order has to be undoable'
     : 'Picked off the shelf and staged for the driver'
-  // Only the button for the next step is filled.
+  // Only the button for the next step is filled with color.
   pull.classList.toggle('go', !pulled_at)
   sign.classList.toggle('go', !!pulled_at)
   sign.disabled = !pulled_at

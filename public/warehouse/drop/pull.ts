@@ -29,7 +29,7 @@ export async function pullDelivery(): Promise<void> {
   await readAfterAct(id)
 
   // If an answer was lost, now or at an earlier press, the delivery on file tells whether the mark was saved.
-  /** What is on the page by now: another delivery, perhaps. */
+  /** The delivery that is on the screen by now, perhaps another one. */
   const now = page.DROP
   const isAsWanted = !page.DROP_UNREAD && now?.id === id && now.status === 'ordered' && now.pulled_by === pulled_by
   if (pulledRow || isAsWanted) say(id, pulled_by ? 'Marked pulled.' : 'Pull taken back.', 'ok')

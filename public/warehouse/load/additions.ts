@@ -120,11 +120,11 @@ async function addPartToLoad(): Promise<void> {
   boxOf('extraPart').focus()
   boxOf('extraPart').select()
   await withButtonsOff(() => add(typed, qty))
-  // The second half of a double press must not count: it would ask for another part.
+  // The second half of a double press must not count: the box is empty by now, so the page would ask which part to add.
   noteButtonSwap()
 }
 
-/** Saves the quantities of these additions, and marks them as pulled. */
+/** Saves the quantities of lines that were added later, and marks these lines as pulled. */
 async function savePulledAdditions(additions: PullLine[]): Promise<void> {
   // Only the quantities of these additions are saved, not those on the rest of the sheet.
   if (!(await savePulled(true, additions))) return

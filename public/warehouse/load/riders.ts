@@ -7,7 +7,7 @@ import { loadRound } from '../round/read.ts'
 import { pulledColumns } from '../pulled.ts'
 import { page } from '../state.ts'
 
-/** What is read of these deliveries. */
+/** The columns that are read of a delivery that goes out with a load. */
 const riderColumns =
   'id, document_no, kind, status, doc_date, ship_to_name, ship_to_city, line_count, pulled_at, pulled_by_name'
 
@@ -85,7 +85,7 @@ function riderRows(rider: Rider): Markup {
 
 /** The parts of all deliveries that are not pulled yet, each part once, so that one walk along the shelves is enough. */
 function partsOfAll(): Markup[] {
-  // By part number. `on`: the deliveries that need the part, each with its quantity.
+  // The parts to pull, by part number. `on`: the deliveries that need the part, each with its quantity.
   const parts = new Map<string, { part_no: string; description: string | null; qty: number; on: string[] }>()
   for (const rider of page.RIDERS.filter(isToPull)) {
     for (const { part_no, description, qty } of rider.lines) {
@@ -115,12 +115,12 @@ export function renderLoadRiders(): void {
   draw($('riderPartRows'), html`${parts}`)
 }
 
-/** The id of the load whose deliveries could not all be marked as pulled; null if there is none. The load's button stays, to try again. */
+/** The id of the load whose deliveries could not all be marked as pulled; null if there is none. Its button “Mark pulled” stays, to try again. */
 let notAllPulled: string | null = null
 /** Whether some of a load's deliveries could not be marked as pulled. */
 export const hasRidersLeft = (load: string): boolean => notAllPulled === load
 
-/** Reads the open load's deliveries again, and draws them. */
+/** Reads again which deliveries go out with the load on the screen, and draws them. */
 export async function readRiders(load: string): Promise<void> {
   const { riders, unread } = await loadLoadRiders(load)
   if (page.DOC?.id !== load) return
@@ -165,7 +165,7 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   // The deliveries were read again, and tell how many are marked: an answer may be lost, and somebody else may have been faster.
   const stillRiding = page.RIDERS.filter(rider => toPull.some(({ id }) => id === rider.id))
   const stillToPull = stillRiding.filter(isToPull)
-  // How many of these deliveries are marked as pulled now.
+  // How many of the deliveries that were to be marked as pulled are marked now.
   const n = page.RIDERS_UNREAD
     ? answers.filter(({ data }) => data?.length).length
     : stillRiding.length - stillToPull.length

@@ -1,4 +1,4 @@
-// Draws the warehouse's sheet of the open load.
+// Draws the sheet on which the warehouse notes what it has pulled for a load.
 import { drawRows } from '../../page/index.ts'
 import { rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
@@ -11,10 +11,10 @@ import { hasRidersLeft, renderLoadRiders } from './riders.ts'
 const isSigned = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
 /** Whether this person can change the quantities: only somebody who may pull loads can, and only until a second person has signed. */
 export const isEditable = (): boolean => page.CAN.pull && !isSigned(page.DOC!)
-/** Whether an addition is still to be fetched. Once a second person has signed the load, nothing is. */
+/** Whether a line that was added later is still to be fetched. Once a second person has signed the load, nothing is. */
 const isToFetch = (line: PullLine): boolean => isUnpulledAddition(line) && !isSigned(page.DOC!)
 
-/** Who wants the load thrown away; null when nobody does, or it is too late. */
+/** Who asks to discard the load; null if nobody does, or if the load is on the van already. */
 export function whoAsksDiscard({ id, status }: Load): string | null {
   const ask = status === 'posted' ? undefined : page.DISCARD_ASKS.get(id)
   return ask ? ask.discard_requested_by_name || 'The rep' : null
@@ -50,7 +50,7 @@ function headLine(load: Load): Markup {
   return html`${stateOf(load)}${name && html` <b class="gold">${name} asked to discard this load${when && ` on ${when}`}.</b>`}`
 }
 
-/** The total of each part that is on several lines. These lines are not merged, because each addition is fetched separately. */
+/** The total of each part that is on several lines. These lines are not merged, because those that were added later are fetched separately. */
 function totalsByPart(): Map<string, number> {
   const quantities = new Map<string, number[]>()
   for (const { part_no, qty_requested } of page.LINES) {
@@ -124,14 +124,14 @@ export function drawControls(): void {
   verify.classList.toggle('go', mayVerify && !!$('sheetPull').hidden)
 }
 
-/** Draws the card of additions. `n`: how many are still to be fetched. */
+/** Draws the card with the lines that were added later. `n`: how many of them are still to be fetched. */
 function drawAdditions(n: number): void {
   $('addedCard').hidden = !n
   $('addedTitle').textContent = `Added since this ${page.DOC!.pulled_at ? 'load was pulled' : 'ticket was written'}`
   $('addedSub').textContent = `${counted(n, 'line')} to fetch. Marking them pulled moves them up into the sheet above.`
 }
 
-/** Called when the queue was read again: redraws the open load as it is there. */
+/** Called when the queue was read again: redraws the load on the screen as the queue has it now. */
 export function takeFromQueue(): void {
   page.DOC = page.QUEUE.find(({ id }) => id === page.DOC!.id) ?? page.DOC
   render()

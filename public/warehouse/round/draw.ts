@@ -1,4 +1,4 @@
-// The driver's round: the deliveries that still have to go out. Those that were made are folded away by day, week or month.
+// The driver's round: the deliveries that still have to go out. Completed ones are folded away by day, week or month.
 import { tell } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
@@ -9,7 +9,7 @@ import { grouped, localDay } from '../tiers.ts'
 import { openIfWaiting } from '../waiting.ts'
 import type { Gone } from './gone.ts'
 
-/** Whether the delivery was made. */
+/** Whether the delivery is completed: the store has signed and has the goods. */
 const isDone = ({ status }: Delivery) => status === 'signed'
 
 function stateOf({ status, pulled_at, rides_on }: Delivery): Markup {

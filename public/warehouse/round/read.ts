@@ -1,4 +1,4 @@
-// Reads the driver's round: the deliveries that wait, and those that were made.
+// Reads the driver's round: the deliveries that still have to go out, and those that are completed.
 import { batches } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { changed, page, type Delivery } from '../state.ts'

@@ -1,4 +1,4 @@
-// The search in the picker's list. It jumps from match to match, and hides no rows.
+// The search in the picker, which is the list of parts to add to a load ticket. It jumps from match to match, and hides no rows.
 import { typedIn } from '../../../page/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { billOf, nameOf } from '../../parts.ts'

@@ -33,8 +33,8 @@ const partCell = (bill: string) =>
   }`
 
 /**
- * The ticket's quantities by part, from the part's first line. While a ticket is built, special orders are left out: the picker is for the van's own
- * stock.
+ * The ticket's quantities by part, from the part's first line. While a ticket is built, lines of special orders are left out: the quantities in the
+ * picker are for the van's own stock.
  */
 function quantities(): Map<string, string> {
   const onTicket = new Map<string, string>()
@@ -107,7 +107,8 @@ export function renderPicker(): void {
 }
 
 /**
- * Copies the ticket's quantities into the picker's boxes, or with `only` that of this part alone. The box that somebody is typing in is left alone.
+ * Copies the ticket's quantities into the boxes of the picker. With `only`, copies just the quantity of that part. The box that somebody is typing in
+ * is left alone.
  */
 export function copyFromTicket(only?: string): void {
   if ($('lPicker').hidden) return

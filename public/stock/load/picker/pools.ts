@@ -13,7 +13,7 @@ import { USUAL } from '../usual.ts'
 /** Which parts are listed: those ordered before, those on the shelves of the calls ahead, those on the van, or the whole catalogue. */
 export type Pool = 'previous' | 'coming' | 'available' | 'all'
 
-/** A part in one of these lists. `key`: the same for all spellings of its number. `note`: why it is there, or how it is packed. */
+/** A part in one of the picker's lists. `key`: the same for all spellings of its number. `note`: why it is there, or how it is packed. */
 export interface PoolRow {
   key: string
   part_no: string
@@ -159,7 +159,7 @@ export async function loadComing(): Promise<void> {
     return tell('lpMsg', `Could not read the calendar: ${error.message}`)
   }
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
-  // By the parts' keys. `who`: the stores that have the part on their shelf.
+  // The parts on the shelves of the stores that are called on, by the parts' keys. `who`: the stores that have the part on their shelf.
   const parts = new Map<string, { part_no: string; who: StoreShelf[] }>()
   for (const { account_id, part_no, par } of shelves.data) {
     const part = parts.get(keyOf(part_no)) ?? { part_no: canonOf(part_no), who: [] }

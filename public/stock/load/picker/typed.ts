@@ -1,4 +1,4 @@
-// A quantity typed in the picker goes onto the load ticket at once.
+// Handles what is typed and pressed in the picker, the list of parts to add: a quantity typed there goes onto the load ticket at once.
 import { boxOf, tell } from '../../../page/index.ts'
 import { $, assign } from '../../../theme/index.ts'
 import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../../parts.ts'
@@ -10,7 +10,7 @@ import { findInPicker } from './find.ts'
 import { isComingChosen, renderPicker, setPickMode } from './list.ts'
 import type { Pool } from './pools.ts'
 
-/** The line that the picker's box of a part stands for. While a ticket is built, that is never a special order. */
+/** The ticket's line whose quantity the picker shows for a part. While a ticket is built, that is never the line of a special order. */
 const lineFor = (part: string): LoadLine | undefined =>
   page.LROWS.find(({ part_no, special }) => keyOf(part_no) === keyOf(part) && (isReceiving() || !special))
 
