@@ -26,13 +26,13 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   readDistributorRules()
   // The list is requested for the territory in the address before anybody has checked that this territory exists.
   if (wanted) readList.begin(wanted)
-  // The reading of the territories, which is under way from now on.
+  // Requests the territories now. `settleTerritory` waits for the answer.
   const territoriesRead = Promise.resolve(readTerritories())
   if (page.WANT_A) {
     askDetails.begin(page.WANT_A)
     askVisits.begin(page.WANT_A)
   }
-  // `isBarred`: whether only others cover the territory in the address.
+  // `isBarred`: whether the territory in the address belongs to others, and not to this login.
   const [id, isBarred] = await Promise.all([territory, wanted ? isOthersTerritory(wanted, me) : false])
   const pickTerritory = { page: 'accounts.html', what: 'Accounts belong to a territory' }
   page.TERR = await settleTerritory(me, id, pickTerritory, territoriesRead)

@@ -115,7 +115,7 @@ export const askDetails = early((list: string) => {
   ])
 })
 
-/** Reads the details of these accounts. What could not be read stays as it was. */
+/** Reads contacts, people, shelves and costs of accounts. `all`: their ids. What could not be read stays as it was. */
 async function readDetails(all: string[]): Promise<void> {
   // Gets the accounts that are saved while the answer is on its way.
   const savedMeanwhile = new Set<string>()

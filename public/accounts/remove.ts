@@ -1,4 +1,4 @@
-// The page's one question before something is taken off: people, contacts, shelf lines, the account itself.
+// The question before a person or a shelf line, for instance, is removed from an account, or the account itself is deleted.
 import { askRemoval, type Removal } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { saveState } from './record/save.ts'

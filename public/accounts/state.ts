@@ -3,7 +3,7 @@ import { rnParam, rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 
-/** A store, or one of the territory's own accounts. `archived_at`: when it was retired; null while it is live. */
+/** A store, or an account of the territory itself, such as the one for write-offs. `archived_at`: when it was retired; null while it is live. */
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id' | 'archived_at'>
 export type Settings = Row<'rn_account_settings'>
 export type Contact = Row<'rn_account_contacts'>
@@ -24,7 +24,7 @@ type Territory = Pick<Row<'territories'>, 'id' | 'name'>
 export const DETAILS = ['settings', 'contacts', 'people', 'shelf'] as const
 export type Detail = (typeof DETAILS)[number]
 
-/** What the Incentives card tells the rest of the page about its counts, and does with them. They have a Save button of their own. */
+/** What the rest of the page needs of the Incentives card. The card has its own Save button for its counts, such as how much somebody has sold. */
 interface IncentiveCounts {
   /** The id of the account whose counts are loaded. */
   forAccount: () => string | null
@@ -56,7 +56,7 @@ export const page = {
   ORPHANS: [] as Account[],
   /** Why the accounts could not be read. Blank while the page has any accounts, even older ones. */
   UNREAD: '',
-  /** What else the list lacks because it could not be read. */
+  /** What the list of accounts lacks because it could not be read, in words such as "the price lists". */
   MISSING: new Set<string>(),
   /** The settings by account. An account that nobody has set up has none. */
   SETTINGS: new Map<string, Settings>(),
@@ -87,8 +87,8 @@ export const page = {
   /** By account: what a container of each part costs. */
   COSTS: new Map<string, Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost'>[]>(),
   /**
-   * By kind of detail: the ids of the accounts for which the backend itself has answered. What a device's copy says is shown, but no save relies on
-   * it.
+   * By kind of detail, such as `shelf`: the ids of the accounts whose details were read from the backend itself. Details from the device's copy are
+   * shown, but no save relies on them.
    */
   READ: Object.fromEntries(DETAILS.map(detail => [detail, new Set<string>()])) as Record<Detail, Set<string>>,
 
@@ -106,11 +106,11 @@ export const page = {
   /** The incentive counts of the open account; null until the Incentives card is wired. */
   SPIFF: null as IncentiveCounts | null,
 
-  /** Whether a change of an account's terms by this login becomes a request. */
+  /** Whether a change of an account's payment terms by this login has to be approved first. */
   TERM_HOLD: true,
-  /** Whether a change of incentives on a shelf by this login becomes a request. */
+  /** Whether a change of incentives on a shelf by this login has to be approved first. */
   SPIFF_HOLD: true,
-  /** Whether a change of what tokens are worth by this login becomes a request. */
+  /** Whether a change of what tokens are worth by this login has to be approved first. */
   TOKEN_HOLD: true,
   /** The markup of an account that has none of its own, as a fraction. */
   DEFAULT_MARKUP: 0.67,
@@ -123,7 +123,7 @@ export const page = {
 
 /**
  * The kinds of changes that cards can ask to be told about.
- * `list`: accounts, their settings, price lists or types. `read`: all of that was read again, so the last calls have to be, too.
+ * `list`: accounts, their settings, price lists or types. `read`: the list was read again, so last calls and open visits are to be read again, too.
  * `calls`: last calls and open visits. `catalogue`: the distributor's products.
  * Of the open account, `people`: its saved people; `logins`: who can sign in there; `visits`: its past calls.
  */

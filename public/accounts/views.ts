@@ -23,7 +23,7 @@ export function show(view: View): void {
   const top = view === 'list' && previousView && previousView !== 'list' ? LIST_SCROLL : 0
   if (!top) return
   scrollTo(0, top)
-  // The list's height may not be back within the same frame.
+  // Scrolls again a frame later: in this one, the list may not have its full height yet.
   requestAnimationFrame(() => scrollTo(0, top))
 }
 

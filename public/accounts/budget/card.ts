@@ -11,7 +11,7 @@ import { budgetOf, fiscalStart, monthsFrom, type Budget, type Spending } from '.
 const monthName = (key: string) =>
   new Date(`${key}-15T12:00:00`).toLocaleDateString('en-US', { month: 'short', year: 'numeric' })
 
-/** The distributor's settings for the budget. `share`: the part of the sales, as a fraction. `start`: the first day of the fiscal year. */
+/** Reads the settings of the promo budget. `share`: its part of the sales, as a fraction. `start`: the first day of the fiscal year. */
 async function readSettings() {
   const { data } = await client
     .from('rn_distributor_settings')

@@ -33,7 +33,7 @@ export async function saveContacts(account: string, now: Contact[], known: Conta
   return null
 }
 
-/** Saves a workbook's contacts on an account. `replace`: also over a name or email on file. Answers why it failed, or null. */
+/** Saves a workbook's contacts on an account. `replace`: whether they replace names and emails on file, too. Answers why it failed, or null. */
 export async function applyCardContacts(
   account: string,
   fromCard: Omit<Contact, 'id'>[],

@@ -94,7 +94,7 @@ function showCreate({ name }: TypedContact, email: string): void {
   listOtherLogins(email)
 }
 
-/** The store roles that this login may give. Read again after a failure. */
+/** The roles that the signed-in person may give to logins of a store. Read again after a failure. */
 let LG_ROLES: Promise<GrantableRole[]> | null = null
 
 const loadGrantableRoles = () =>

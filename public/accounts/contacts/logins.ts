@@ -11,7 +11,7 @@ type StoreLogin = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role'>
 
 /** The logins of the open account. */
 export let LG_PROFS: StoreLogin[] = []
-/** The id of the account whose logins these are. */
+/** The id of the account that `LG_PROFS` belongs to. */
 let loginsAccount = ''
 
 /** Reads who can sign in for the store. */

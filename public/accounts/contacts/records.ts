@@ -17,7 +17,7 @@ export interface Contact extends ListLine {
   email: string | null
 }
 
-/** The titles that the contacts of every store begin with. */
+/** The usual titles. A store without contacts gets an empty row for each. */
 const BASE_CONTACTS = ['Service Manager', 'Parts Manager', 'Accounting']
 
 /** The rows that the editor begins with: the contacts on file or, without any, the usual titles. */
@@ -44,7 +44,7 @@ export function whyUntitled(contacts: Contact[]): string | null {
   return one ? `${one.name ?? one.email} needs a title. Type one, or remove the contact.` : null
 }
 
-/** The store role that a title suggests. */
+/** The role that the title of a store's contact suggests for their login. */
 export function proposedRole(title: string): 'parts' | 'advisor' | 'manager' {
   if (/parts/i.test(title)) return 'parts'
   return /advisor|writer/i.test(title) ? 'advisor' : 'manager'

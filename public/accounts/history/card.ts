@@ -1,4 +1,4 @@
-// Every call on an account, newest first, with the paper it raised. Read only: calls are worked on their own page.
+// The card with all calls on an account, newest first, and their paper. It only shows them: calls are worked on a page of their own.
 import { batches, rnFetchAll } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { usDate } from '../../session/index.ts'
@@ -12,7 +12,7 @@ const VH_PAGE = 20
 
 /** All that the card with the past calls knows. */
 const history = {
-  /** The id of the account whose calls these are. */
+  /** The id of the account whose calls the card shows. */
   VH_FOR: '',
   /** All calls of the account, newest first. */
   VH_VISITS: [] as Call[],
@@ -111,7 +111,7 @@ async function vhMore(): Promise<boolean> {
     const { data, error } = await rnFetchAll(() =>
       client.from('rn_visit_lines').select(lineColumns).in('visit_id', visitIds),
     )
-    // Another account was opened meanwhile, or this one once more, which begins with lists of its own. So the answer is dropped.
+    // Opening this account again, or another one, has replaced the lists meanwhile. So the answer is dropped.
     if (history.VH_VISITS !== visits) return true
     failed ||= error?.message ?? ''
     for (const visit of visitIds)

@@ -113,7 +113,7 @@ const savedAt = (instant: string | null) =>
   instant &&
   new Date(instant).toLocaleString('en-US', { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
 
-/** Whether the import has written this note, not a person. */
+/** Whether a call's note was written by the import of a runsheet, not by a person. */
 const isImportNote = (notes: string) => /^imported from the runsheet/i.test(notes)
 
 /** What an unfolded call shows: lost sales, notes, and the parts that were counted or ordered. */

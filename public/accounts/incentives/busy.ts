@@ -6,13 +6,13 @@ let runningCount = 0
 /** Resolves when all readings and saves of the card that have begun so far are over. */
 let allEnded: Promise<unknown> = Promise.resolve()
 
-/** Locks the questions while a reading or save is under way, and unlocks them after the last one. */
+/** Locks the questions about a commission report while the card is read or saved, and unlocks them afterwards. */
 const lockReportQuestions = (): void => {
   for (const part of document.querySelectorAll<HTMLFieldSetElement>('#cardSpiff fieldset.report'))
     part.disabled = runningCount > 0
 }
 
-/** Locks the questions until `work` has ended. `untilIdle` waits for it, too. */
+/** Locks the questions about a commission report until `work` has ended. `untilIdle` waits for `work`, too. */
 export function lockReportDuring<T>(work: Promise<T>): Promise<T> {
   runningCount += 1
   lockReportQuestions()

@@ -12,11 +12,11 @@ interface Draft {
   week: string
   /** The texts of boxes that were not saved, by the keys of the boxes. */
   counts: Record<string, string>
-  /** The ids of the lines that saves have sent without an answer. */
+  /** For each save that got no answer, the ids of the lines that it sent. */
   sent?: string[][]
   /** The commission report that some counts come from. Taking the same report again would pay them twice. */
   report?: typeof spiff.REPORT
-  /** What that report has brought besides counts. */
+  /** What the commission report has brought besides counts. */
   brought?: ReportValues
 }
 

@@ -1,4 +1,4 @@
-// Draws the Incentives card: the account's pots, notes about the week, and a section for each group of people.
+// Draws the Incentives card: the account's incentive money, notes about the week, and a section for each group of people.
 import { clipFarRows, drawAround } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
@@ -63,7 +63,7 @@ const partsControls =
   () => html`<button type="button" class="btn" id="spEven" data-act="splitEvenly">Split evenly</button>
   ${potBox('spPotIn', 'Spiff pot', spiff.DMS_POT.spiff)}${potBox('spPotOem', 'OEM pot', spiff.DMS_POT.oem)}`
 
-/** The two sums beside a section's title, for the spiff pot and the OEM pot. They are hidden until `paintPots` fills them in. */
+/** The two sums beside a section's title, for ordinary incentives and for car makers' money. They are hidden until `paintPots` fills them in. */
 const potPills = (group: Group) =>
   html`<span id="spPot_${group}"><span class="pill" hidden> </span> <span class="pill" hidden> </span></span>`
 

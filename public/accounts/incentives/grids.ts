@@ -151,7 +151,7 @@ export function footTexts(group: CountedGroup, { columns, cash, total }: Totals)
   return [...below, ...(hasCashAndCard(group) ? [money(cash), money(total - cash)] : []), money(total)]
 }
 
-/** The table of the parts people: each one's share of the spiff pot and of the OEM pot, in dollars. */
+/** The table of the parts people: what each one gets of ordinary incentives (Spiff), and of car makers' money (OEM), in dollars. */
 export function partsGrid(): Markup {
   const given = allocated()
   const cells = ({ id, name }: Employee) =>
@@ -163,7 +163,7 @@ export function partsGrid(): Markup {
   </table>`
 }
 
-/** Says how much of the parts people's pot is still to be given out, or how much more than the pot was given. */
+/** Says how much of the parts people's money is still to be given out, or by how much too much was given. */
 export function partsHint(): string {
   // What is left of each pot; negative where more was given out.
   const gaps = unallocated()

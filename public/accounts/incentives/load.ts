@@ -57,7 +57,7 @@ export const readTokenRequests = ({ id }: Store) =>
     .eq('account_id', id)
     .eq('status', 'requested')
 
-/** Reads what doesn't depend on the week: columns, token values, and the pots with their documents. */
+/** Reads what doesn't depend on the week: columns, token values, and incentive money with the documents that it comes from. */
 const readGrid = (store: Store) =>
   Promise.all([
     rnFetchAll(() => client.from('rn_account_spiff_columns').select('*').eq('account_id', store.id)),
@@ -216,7 +216,7 @@ function layOutGrid(account: string): void {
 }
 
 /**
- * Reads pots and columns again, which others may have changed. The counts on screen stay. If the reading fails, the old pots and columns stay, too.
+ * Reads columns and incentive money again, which others may have changed. The counts on screen stay. If the reading fails, all stays as it was.
  */
 export const refresh = newest(
   async (store: Store) => ({ before: spiff.COLUMNS, grid: await readGrid(store) }),
@@ -225,7 +225,7 @@ export const refresh = newest(
     const isRead = !gridError(grid)
     const { COLUMNS } = spiff
     if (isRead) setGridData(grid)
-    // Columns that were added or changed here meanwhile are newer than the answer.
+    // Keeps columns that were added or changed here meanwhile: they are newer than the answer.
     if (COLUMNS !== before) spiff.COLUMNS = COLUMNS
     showAccount(id)
     return isRead

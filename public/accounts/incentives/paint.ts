@@ -70,7 +70,7 @@ let lastTotalShown: { lines: Line[]; values: string } | null = null
  * have changed: late answers redraw the card at any time.
  */
 function showTotal(): void {
-  // What the parts people get of the spiff pot, and of the OEM pot.
+  // What the parts people get of ordinary incentives, and of car makers' money.
   const { spiff: spiffMoney, oem: oemMoney } = allocated()
   const gridTotals = bodyKind() === 'grids' ? COUNTED.map(group => totalsOnScreen.get(group)!) : []
   const cash = gridTotals.reduce((sum, totals) => sum + totals.cash, 0)
@@ -121,7 +121,7 @@ export function paintTotals(): void {
   paintSums()
 }
 
-/** Updates the figures after somebody has typed in this box. */
+/** Updates the figures after somebody has typed in the box with this `key`. */
 export function paintAfterTyping(key: string): void {
   if (bodyKind() !== 'grids') return
   const [person] = key.split('|')

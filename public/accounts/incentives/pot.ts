@@ -1,5 +1,5 @@
-// Shows the account's two pots, for spiffs and for OEM money: what its documents have collected for its people, and what these were paid. A document
-// can be taken out of the pots.
+// Shows the account's two pots of money, for ordinary incentives and from car makers: what its documents have collected for the store's people, and
+// what these people were paid. A document can be taken out of the pots.
 import { client, confirmChange, refusal, tell } from '../../page/index.ts'
 import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session/index.ts'
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
@@ -21,7 +21,7 @@ function potWords(name: string, collected: number, paid: number): Markup | false
 /** Names the columns that the grid leaves out, because their part is no longer on the store's shelf. */
 function hiddenColumnsNote(): Markup | false {
   const { length: n } = spiff.HIDDEN
-  // Advisors and technicians may have a column each for the same part.
+  // Names each part once, though advisors and technicians may have a column each for it.
   const parts = [...new Set(spiff.HIDDEN)]
   return (
     n > 0 &&
@@ -29,7 +29,7 @@ function hiddenColumnsNote(): Markup | false {
   )
 }
 
-/** The line in the card's head that sums up both pots. */
+/** The line in the card's head that sums up the money for ordinary incentives, and the money from car makers. */
 function potLine(): Markup {
   // `docs`: how many documents count. `outside`: the money of those that were paid out before this system was in use; `outsideN`: how many these are.
   const { spiff: spiffMoney, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
@@ -54,7 +54,7 @@ function potLine(): Markup {
   return html`${[...pieces, hiddenColumnsNote()].filter(part => !!part).map((part, i) => html`${i > 0 && ' · '}${part}`)}`
 }
 
-/** The list of documents that fill the pots, each with a tick box that leaves it out. */
+/** The list of documents that have collected incentive money, each with a tick box that leaves it out. */
 function documentTable(): Markup {
   if (!spiff.POT_DOCS.length) return html`<p class="muted">No submitted or signed document on this account yet.</p>`
   return html`<div class="scroll boxed"><table class="fit stacks">
@@ -68,7 +68,7 @@ function documentTable(): Markup {
     <p class="sub">Tick a document whose spiff was paid out by hand before the app tracked it. It stays on the account; only the pot stops counting it.</p>`
 }
 
-/** Draws what the pots hold, and the list of their documents if it is open. */
+/** Draws how much incentive money the account has, and the list of documents that it comes from, if that is open. */
 export function drawPot(): void {
   if (!$('potDocList').hidden) draw($('potDocList'), documentTable())
   draw($('spiffSub'), spiff.FAILED ? html`not read` : potLine())
@@ -80,7 +80,7 @@ export function toggleDocuments(): void {
   $('potDocs').focus()
 }
 
-/** Saves whether a document's incentives were paid before this system kept track of them, so that the pots leave them out. */
+/** Saves whether a document's incentives were paid before this system kept track of them, so that the card doesn't count them. */
 export async function setPotOutside(id: string, isOutside: boolean): Promise<void> {
   const accountId = spiff.FOR
   const table = () => client.from('rn_invoices')

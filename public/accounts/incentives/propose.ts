@@ -68,7 +68,7 @@ function offersFor(group: CountedGroup, shelf: ShelfPart[]): Record<Shape, Offer
   return { service: [...serviceOffers.values()], band: [...bandOffers.values()] }
 }
 
-/** The columns for tokens. `brand`: the car maker whose parts a store must carry to be offered the column; null: every store is. */
+/** The columns for tokens. `brand`: a store gets the column only if it carries parts of this car maker; null: every store gets it. */
 const TOKEN_COLUMNS = [
   { colour: 'black', label: 'BLK/PLT', brand: null },
   { colour: 'orange', label: 'ORG/GRN', brand: null },

@@ -10,14 +10,14 @@ import type { Proposal } from './propose.ts'
 import type { Review } from './report/review.ts'
 
 export type CountedGroup = 'advisor' | 'technician'
-/** Advisors and technicians are paid by count. The parts people share a pot in dollars. */
+/** Advisors and technicians are paid for each service or token. The parts people share a sum of money. */
 export type Group = CountedGroup | 'parts'
-/** The groups that are paid by count. */
+/** The groups that are paid for each service or token. */
 export const COUNTED: CountedGroup[] = ['advisor', 'technician']
 
 /** A column of an account's incentive grid. */
 export type Column = Row<'rn_account_spiff_columns'>
-/** The payouts of a store that were entered together for one week, and the report that they came from, if any. */
+/** The payouts of a store that were entered together for one week, and the commission report that they came from, if any. */
 export type Run = Row<'rn_spiff_runs'>
 /** One line of the payout list: what somebody is paid for one thing. */
 export type Line = Row<'rn_spiff_lines'>
@@ -36,7 +36,7 @@ export type TokenAsk = Pick<
   'id' | 'colour' | 'old_value' | 'new_value' | 'note' | 'requested_by' | 'requested_at'
 >
 
-/** A document that counts for the account's incentive pots. `no`: its number. */
+/** A document that has collected incentive money for the store's people. `no`: the document's number. */
 export interface PotDocument {
   id: string
   no: string | null
@@ -49,7 +49,7 @@ export interface PotDocument {
   outside: boolean
 }
 
-/** Money in the spiff pot and in the OEM pot, and the car maker that the latter comes from. */
+/** Money for a store's people: from ordinary incentives (`spiff`), and from a car maker (`oem`), whose name is `brand`. */
 export interface Pot {
   spiff: number
   oem: number
@@ -68,7 +68,7 @@ export interface ReportLine {
   /** The car maker that pays for it; null for the ordinary spiff. */
   brand: string | null
 }
-/** One of the store's people whom the card pays. */
+/** Somebody at the store who is paid incentives. */
 export type Payee = Pick<Employee, 'id' | 'name'>
 /** Money that a report pays a person as a sum, not by count. */
 export interface ReportPay extends Pot {
@@ -103,7 +103,7 @@ const emptyReport = () => ({
   REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
   /** What the report pays each person as a sum, not by count; by the person's id. */
   DMS_ENTRY: new Map<string, ReportPay>(),
-  /** The pot of the parts people, which also holds what is typed into its two boxes. */
+  /** The money that the parts people share: what is saved, what a report adds, and what is typed into its two boxes. */
   DMS_POT: emptyPot(),
   /** Payees whom the rep still has to match to a person; and lines for which the grid has no column. */
   DMS_LOOSE: [] as LoosePayee[],
@@ -118,7 +118,7 @@ const emptyReport = () => ({
 
 /** What belongs to the open account, and stays while that account is read again. */
 const emptyAccount = () => ({
-  /** The sections that are open. */
+  /** The groups of people whose section of the card is open. */
   SECT_OPEN: new Set<Group>(),
   /** Requests for another token value that wait for approval, by the token's color. */
   TOKEN_REQ: new Map<string, TokenAsk>(),
@@ -128,7 +128,7 @@ const emptyAccount = () => ({
 const emptyReading = () => ({
   /** Whether the card holds something that is not saved yet. */
   DIRTY: false,
-  /** Why the account could not be read; why its week could not. Then nothing can be typed or saved. */
+  /** Why the account could not be read, and why its week could not; blank if they were. After either, nothing can be typed or saved. */
   FAILED: '',
   WEEK_FAILED: '',
 
@@ -147,9 +147,9 @@ const emptyReading = () => ({
   SERVICE_LABEL: new Map<string, string>(),
   /** The last week in which somebody was paid, by the person's id. */
   LAST_PAID: new Map<string, string>(),
-  /** The documents that fill the pots, newest first. Some may be left out (`outside`). */
+  /** The documents that have collected incentive money, newest first. Those with `outside` don't count. */
   POT_DOCS: [] as PotDocument[],
-  /** What was paid from each pot, without cash; what is entered and not yet paid (`owed`); and the last day of the week that was paid last. */
+  /** What was paid from `spiff` and `oem` money, without cash; what is entered and not yet paid (`owed`); and the last day of the week paid last. */
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
 })
 
@@ -171,7 +171,7 @@ const emptyWeek = () => ({
   TYPED: null as ReadonlyMap<string, string> | null,
   /** Boxes in which somebody has typed the same count again: they are paid by today's settings. */
   RETYPED: new Set<string>(),
-  /** The ids of the lines that each save has sent without an answer: they may be on file already, or arrive late. */
+  /** For each save that got no answer, the ids of the lines that it sent: they may be on file already, or arrive late. */
   SENT: [] as string[][],
   /** What was typed on this device, never saved, and is on screen again: how many values, and when the device last kept them. */
   RESTORED: null as { n: number; at: string } | null,
@@ -210,7 +210,7 @@ export const { changed: redraw, whenChanged: whenRedrawn } = changes<'card' | 'g
 export const REBATE = 'rebate'
 /** The key of the box for a person's count. Person and column are ids. */
 export const countKey = (person: string, column: string): string => `${person}|${column}`
-/** The key of the box for a parts person's share of a pot. */
+/** The key of the box for what a parts person gets of ordinary incentives (`spiff`), or of car makers' money (`oem`). */
 export const shareKey = (person: string, pot: 'spiff' | 'oem'): string => countKey(person, `part:${pot}`)
 /** Whether a box holds dollars; the others hold counts. */
 const isDollarBox = (key: string) => key === REBATE || key.includes('|part:')
@@ -232,7 +232,7 @@ export function figure(text: string): number {
 /** The number in a box. */
 export const valueAt = (key: string): number => figure(textAt(key))
 
-/** The box that a saved line belongs to; null for one that no grid has a box for. */
+/** The key of the box that a saved line belongs to; null if no grid has a box for it. */
 export function keyOfLine({ employee_id, payee_is_store, staff_group, funded_by, column_id }: Line): string | null {
   if (!employee_id) return payee_is_store ? REBATE : null
   if (staff_group === 'parts') return shareKey(employee_id, funded_by === 'oem' ? 'oem' : 'spiff')

@@ -13,7 +13,7 @@ import {
   type Pot,
 } from './state.ts'
 
-/** Money for the spiff pot, and for the OEM pot. */
+/** Money from ordinary incentives (`spiff`), and from car makers (`oem`), in dollars. */
 export type Pots = Omit<Pot, 'brand'>
 
 /** What a person or a whole group is paid, in dollars. `total` includes the cash. */
@@ -24,7 +24,7 @@ interface CashAndTotal {
 interface PersonTotal extends CashAndTotal {
   /** The person's count in each column. */
   counts: number[]
-  /** What each of these counts pays, in dollars. */
+  /** What the person's count in each column pays, in dollars. */
   amounts: number[]
 }
 /** All sums of one group's grid. */
@@ -50,11 +50,12 @@ function personTotal(id: string, columns: Column[], payOf: ReturnType<typeof pay
   return row
 }
 
-/** How the counts of these totals are paid, as `paymentsOf` has worked it out. Kept for the next keystroke. */
+/** For each grid's totals: how its counts are paid, as `paymentsOf` has worked it out. Kept for the next keystroke. */
 const paymentsByTotals = new WeakMap<Totals, ReturnType<typeof paymentsOf>>()
 
 /**
- * Adds up a grid. With `before`, only this person's counts have changed since, and the other rows are taken from there: a grid may have 1,200 counts.
+ * Adds up a grid. `before`: its totals until now, if only the counts of `person` have changed since. All other rows are taken from there, because a
+ * grid may have 1,200 counts.
  */
 export function totalsOf(group: CountedGroup, person?: string, before?: Totals): Totals {
   const columns = spiff.COLS[group]
@@ -77,15 +78,15 @@ export function totalsOf(group: CountedGroup, person?: string, before?: Totals):
   return totals
 }
 
-/** Whether a token is paid from the car maker's money, which is in the OEM pot. Cash tokens are claimed back, and come out of no pot. */
+/** Whether a column's tokens are paid from a car maker's money. If nobody has set what the token is worth, the column's own maker decides. */
 const isFromMaker = ({ kind, colour, payout_type }: Column): boolean => {
   const worth = rateRow(kind, colour)
   return worth ? worth.funded_by === 'oem' : rnPot(payout_type) === 'oem'
 }
 
 /**
- * The sums for the spiff pot and the OEM pot beside a grid's title. What services and amounts pay is added. What tokens pay from the car maker's
- * money is subtracted from the OEM pot, and other tokens are left out.
+ * The two sums beside a grid's title: ordinary incentives (`spiff`) and car makers' money (`oem`). What services and amounts pay is added. What
+ * tokens pay from car makers' money is subtracted from `oem`, and other tokens are left out.
  */
 export function groupPots(group: CountedGroup, { columns }: Totals): Pots {
   const pots = { spiff: 0, oem: 0 }
@@ -98,14 +99,14 @@ export function groupPots(group: CountedGroup, { columns }: Totals): Pots {
   return pots
 }
 
-/** What the parts people have been given of their pot. */
+/** What the parts people have been given of the money that they share. */
 export function allocated(): Pots {
   const given = (pot: keyof Pots) =>
     toCents(spiff.PEOPLE.parts.reduce((total, { id }) => total + valueAt(shareKey(id, pot)), 0))
   return { spiff: given('spiff'), oem: given('oem') }
 }
 
-/** What is left to give out of the parts pot; negative where more was given. */
+/** What is left to give out of the money that the parts people share; negative if too much was given. */
 export function unallocated(): Pots {
   const given = allocated()
   return { spiff: toCents(spiff.DMS_POT.spiff - given.spiff), oem: toCents(spiff.DMS_POT.oem - given.oem) }

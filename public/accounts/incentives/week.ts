@@ -38,8 +38,8 @@ export function fillBoxes({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
 }
 
 /**
- * The pot of the parts people before a report adds to it: the money that they have been given already. If the pot began empty, an even split would
- * take that money away from them.
+ * The money that the parts people share, before a report adds to it: what they have been given already. If it began at 0, an even split would take
+ * that away from them.
  */
 export function potFromShares(): Pot {
   const shares = savedLines().shown.filter(({ staff_group }) => staff_group === 'parts')
@@ -143,7 +143,7 @@ const turnedInWords = (): string =>
 
 /** The notes above the grids about the week on screen, each a paragraph of its own. */
 export function weekNotes(): (Markup | string)[] {
-  // The card itself says why the account could not be read.
+  // No notes then: the card itself says why the account could not be read.
   if (spiff.FAILED) return []
   if (spiff.WEEK_FAILED) return [`Could not read this week's counts: ${spiff.WEEK_FAILED}`]
   // How many runs the week has.

@@ -20,7 +20,7 @@ let stores: Store[] = []
 let order: Order = { key: 'name', dir: 1 }
 /** Whether the list shows the retired stores in place of the live ones. */
 let showsRetired = false
-/** Which of the buttons above the list is pressed: only such stores show. Null shows all. */
+/** The button above the list that is pressed: only stores with an overdue call show, or only those with a visit to resume. Null: all show. */
 let need: Need | null = null
 
 /** The message about the last estimate of call frequencies. */

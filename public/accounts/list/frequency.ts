@@ -7,7 +7,7 @@ import { estimateFrequency } from './estimate.ts'
 interface FillResult {
   /** The accounts that were given a frequency, with the number of calls that it was estimated from. */
   set: { id: string; weeks: number; calls: number }[]
-  /** The ids of the accounts whose calls are too few to tell, or too far apart. */
+  /** The ids of the accounts whose calls are too few for an estimate, or too far apart. */
   thin: string[]
   /** Why the frequencies could not be estimated or saved. */
   error?: string
@@ -22,7 +22,7 @@ export async function fillFrequency(accounts: string[]): Promise<FillResult> {
     thin: withoutEstimate,
     error: error?.message ?? NO_SIGNAL,
   })
-  // The ids of the accounts that have no frequency on file either. The page may be out of date.
+  // The ids of the accounts that still have no frequency: somebody may have set one since the page read its list.
   const lacksFrequency = new Set<string>()
   for (const accountIds of batches(accounts)) {
     const settings = await client

@@ -22,7 +22,7 @@ export interface Store {
   lacksWeeks: boolean
   /** The day of the last call. Null until it was read, empty for a store that was never called on. */
   lastCall: string | null
-  /** Work that was begun there: a visit on file, or a count on this device alone. */
+  /** Work that was begun at the store and can be resumed: a visit on file, or a count on this device alone. Null if there is none. */
   resumes: 'visit' | 'draft' | null
 }
 

@@ -4,7 +4,7 @@ import { counted, html, type Markup } from '../../theme/index.ts'
 import type { AccountRequest } from '../state.ts'
 import type { Store } from './stores.ts'
 
-/** A piece of the line. One that is `false` or blank is left out. */
+/** A piece of the line above the list of accounts. One that is `false` or blank is left out. */
 type Clause = Markup | string | false
 
 /** The clauses in one line, without those that are blank. `by`: what stands between them. */

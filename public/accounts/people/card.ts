@@ -167,7 +167,7 @@ function takeTyped({ target }: Event): void {
   const { value, dataset, classList } = target as HTMLInputElement
   const person = EMP.find(({ id }) => id === (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id)
   if (!person) return
-  // From now on a workbook leaves this person alone.
+  // Imports of workbooks don't change people whose source is `manual`.
   person.source = 'manual'
   if (dataset.act === 'move') {
     person.kind = value

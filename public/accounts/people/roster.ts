@@ -32,7 +32,7 @@ export const COLUMNS = Object.keys(EMP_COLS) as Column[]
 /** The address columns. They can be hidden for each group of people. */
 export const EMP_ADDR: Column[] = ['address', 'city', 'state', 'postal_code']
 
-/** A person as the card holds it, every text as typed. */
+/** A person as the People card holds them, every text as typed. */
 export type Person = Record<Column, string> & {
   id: string
   /** The person's group: `advisor`, `technician` or `parts`. */
@@ -79,7 +79,7 @@ export const peopleToSave = (people: Person[]): SavedPerson[] =>
     kind: person.kind,
   }))
 
-/** Whether this person is paid by count from now on: not the parts people, who share a pot, and nobody who is retired. */
+/** Whether a person is paid for what they sell: not the parts people, who share a sum of money, and nobody who is retired. */
 const isPaidByCount = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 
 /**
@@ -89,11 +89,11 @@ const isPaidByCount = ({ kind, retired_at }: Person) => kind !== 'parts' && !ret
 export const isMissing = (person: Person, column: Column): boolean =>
   person.kind !== 'parts' && !person[column].trim() && !['name', 'email', 'phone', 'dob'].includes(column)
 
-/** How many of those who are paid by count lack any of these columns. */
+/** How many of the people who are paid for what they sell lack any of these columns. */
 const countLacking = (people: Person[], columns: Column[]) =>
   people.filter(person => isPaidByCount(person) && columns.some(column => isMissing(person, column))).length
 
-/** How many of those who are paid by count lack a part of their address. */
+/** How many of the people who are paid for what they sell lack a part of their address. */
 export const withoutAddress = (people: Person[]): number => countLacking(people, EMP_ADDR)
 
 /** The number of people in each group, such as "2 advisors · 5 technicians · 3 parts · 1 retired". */
@@ -133,7 +133,7 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
   const untouched = existing.filter(({ source }) => source !== 'spiff-tab')
   const untouchedNames = new Set(untouched.map(({ name }) => norm(name)).filter(Boolean))
   const fromEarlierCard = existing.filter(({ source }) => source === 'spiff-tab')
-  // The people whom the workbook lists, without those who are left alone.
+  // The people whom the workbook lists, without those whom the import leaves as they are.
   const current = listed
     .filter(({ name }) => !untouchedNames.has(norm(name)))
     .map((given): Person => {
@@ -163,17 +163,17 @@ export const listedAgain = (people: Person[], stored: StoredPerson[]): StoredPer
 
 const lastFour = (account: string) => `••••${account.slice(-4)}`
 
-/** A person whose payout account a merge changes. */
+/** A person whose payout account an import changes. */
 interface AccountChange {
   id: string
   name: string
-  /** The number of the payout account before the merge. */
+  /** The number of the payout account before the import. */
   was: string
-  /** The number of the payout account after the merge. */
+  /** The number of the payout account after the import. */
   now: string
 }
 
-/** The people whose payout account a merge changes. */
+/** The people whose payout account an import changes. */
 export const accountChanges = (before: Person[], after: Person[]): AccountChange[] =>
   after.flatMap(({ id, name, account_number: now }) => {
     const was = before.find(person => person.id === id)?.account_number ?? ''
@@ -193,12 +193,12 @@ export const withPayoutAccounts = (people: Person[], moved: AccountChange[], whi
     return isTyped ? person : { ...person, account_number: one[which] }
   })
 
-/** The people after a merge, with those whom it would remove. */
+/** The people after an import, together with those whom it would remove. */
 export const withLeavers = (before: Person[], after: Person[]): Person[] => [
   ...after,
   ...before.filter(({ id }) => !after.some(person => person.id === id)),
 ]
 
-/** The names of the people whom a merge removes. */
+/** The names of the people whom an import removes. */
 export const peopleGone = (before: Person[], after: Person[]): string[] =>
   before.filter(({ id, retired_at }) => !retired_at && !after.some(person => person.id === id)).map(({ name }) => name)

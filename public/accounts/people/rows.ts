@@ -19,7 +19,7 @@ import {
   type SavedPerson,
 } from './roster.ts'
 
-/** The people on the card, in the order in which they were read; new ones come last. */
+/** The people on the People card, in the order in which they were read; new ones come last. */
 export let EMP: Person[] = []
 export const setPeople = (people: Person[]): void => {
   EMP = people

@@ -19,7 +19,7 @@ export interface SaveOutcome {
 
 /** A card of an account's record. All of its functions are optional: some cards only show something. */
 export interface RecordCard<State = unknown> {
-  /** The id of the element that the card fills. While somebody is in there, it isn't drawn again. */
+  /** The id of the element that the card fills. While the focus is in there, the card isn't drawn again. */
   at?: string
   /** Reads what the card shows and the page doesn't know yet. The record waits for that only a moment, and `refill` shows what comes later. */
   read?(account: Account): Promise<unknown>
@@ -95,7 +95,7 @@ const sideEdits = () => (savedStates.size ? cards.flatMap(card => card.sideEdits
 /** Whether anything is typed that the record's Save doesn't write. */
 export const hasSideEdits = (): boolean => sideEdits().some(typed => typed.isTyped())
 
-/** Asks whether `sideEdits` may be lost, if there are any, and drops them. False when the person stays. */
+/** Asks whether edits that the record's Save doesn't write may be lost, if there are any, and drops them. False when the person stays. */
 export async function mayDropSideEdits(): Promise<boolean> {
   await Promise.all(sideEdits().map(typed => typed.done()))
   if (hasSideEdits() && !(await askDiscard())) return false
@@ -119,7 +119,7 @@ export function seed(account: Account): void {
 
 const isInUse = ({ at }: RecordCard) => !!at && $(at).contains(document.activeElement)
 
-/** Fills a card again with what was read since, unless it holds unsaved changes. If somebody is in the card, this waits until they have left it. */
+/** Fills a card again with what was read since, unless it holds unsaved changes. While the focus is in the card, this waits. */
 export function refill(card: RecordCard, account: Account): void {
   if (!savedStates.has(card) || isChanged(card)) return
   if (!isInUse(card)) return fillCard(card, account)

@@ -97,7 +97,8 @@ async function restoreAddress(): Promise<void> {
 }
 
 /**
- * Goes on to where Back or Forward was leading. Opening the question may have removed that entry from the history; then its address is added again.
+ * After the question about unsaved work, goes on to where Back or Forward was leading. Opening the question may have removed that entry from the
+ * browser's history. Then its address is added again.
  */
 async function leadOn(entry: string | undefined, address: string): Promise<void> {
   const traversal = entry && window.navigation.traverseTo(entry).finished

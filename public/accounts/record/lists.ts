@@ -18,7 +18,7 @@ import { page } from '../state.ts'
 /** The table of a store's contacts, or of its people. */
 type List = 'rn_account_contacts' | 'rn_account_employees'
 
-/** A row as a card shows it. Its id is made there, so that sending it twice makes only one row. */
+/** A person or contact as a card shows them. The card makes the id of a new one, so that sending it twice makes only one row. */
 export interface ListLine {
   id: string
 }

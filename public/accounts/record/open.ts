@@ -22,7 +22,7 @@ const anchors: Record<string, string> = {
   '#equipment': 'cardEquip',
 }
 
-/** The number of the latest opening. An earlier one that is still reading shows nothing any more. */
+/** The number of the record that was opened last. An earlier one that is still being read doesn't show any more. */
 let lastOpened = 0
 
 /** Opens an account's record. `fromHistory`: the address names the account already. If another account is opened meanwhile, only that one shows. */
@@ -69,7 +69,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
 
 const unreadWords = (missing: string) => `This account's ${missing} could not be read, so nothing can be saved yet.`
 
-/** Reads and shows what a record lacks: it was opened without signal, or a failed save has left its details uncertain. */
+/** Reads and shows what the open record lacks, because it was opened without signal, or because a failed save has left its details uncertain. */
 export async function readLacking(): Promise<void> {
   const id = page.CURRENT?.id
   if (!id || DETAILS.every(detail => page.READ[detail].has(id))) return

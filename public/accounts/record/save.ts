@@ -24,7 +24,7 @@ function inRecord<E extends HTMLElement>(selector: string): () => E[] {
 }
 /** The Save buttons of several cards. Each of them saves the whole record. */
 const saveButtons = inRecord<HTMLButtonElement>('.saveDetail')
-/** The places for messages, one beside each of these buttons. */
+/** The places for messages about saving, one beside each Save button of the record. */
 const messageLines = inRecord('.saveMsg')
 
 const UNSAVED = 'Unsaved changes'

@@ -11,7 +11,7 @@ export interface Attachments {
   committed: (string | null)[]
   /** Rows that exist only at this account, or that somebody still waits for: how many, by table. */
   needed: [table: string, rows: number][]
-  /** How much of each kind is not finished there: calls, unsigned documents, deliveries to come, and lent machines. */
+  /** How much is not finished at the account: calls, unsigned documents, deliveries to come, and lent machines. */
   open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
   /** How many people of the store can sign in. */
   logins: number
@@ -88,11 +88,11 @@ const whereToSettle: Record<string, string> = {
   rn_equipment_returns: onEquipmentCard,
 }
 
-/** Where people can settle these things, such as "on the Visits page". Tables that are missing in `whereToSettle` hold requests. */
+/** Where people can settle what `needed` counts, such as "on the Visits page". Tables that are missing in `whereToSettle` hold requests. */
 export const placesOf = (needed: Attachments['needed']): string =>
   [...new Set(needed.map(([table]) => whereToSettle[table] ?? 'under Requests on the home page'))].join(' and ')
 
-/** Whether the page "Test data" can clear all of these rows. */
+/** Whether the page "Test data" can clear all rows that `needed` counts. */
 export const areClearable = (needed: Attachments['needed']): boolean =>
   needed.every(([table]) =>
     ['rn_payments', 'rn_spiff_runs', 'signed_drafts', 'open_orders', 'turned_in_sales'].includes(table),

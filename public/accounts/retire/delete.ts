@@ -65,7 +65,7 @@ const testData = (
 function sayWhyNot({ id, name, archived_at }: Account, { committed, logins, needed }: Attachments): void {
   const title = 'This account cannot be deleted yet'
   if (committed.length) {
-    // The first four of these numbers, as one text.
+    // The numbers of the first four documents, as one text.
     const numberWords = committed
       .slice(0, 4)
       .map(number => number ?? 'no number')

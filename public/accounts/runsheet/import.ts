@@ -103,8 +103,8 @@ function fillForm(
 }
 
 /**
- * Reads a workbook's calls. In a chain's workbook nobody can tell which tab is this store's. Importing whole folders makes an account of each tab
- * instead.
+ * Reads a workbook's calls. If it has a tab for each of several stores, nobody can tell which tab is this store's. Importing it under "New account"
+ * makes an account of each tab instead.
  */
 function readVisits(book: WorkBook, file: string, onCard: CardImport['shelf']): CardImport['visits'] {
   const [{ wb }, ...others] = storeBooks(book, file, keyOf) as [StoreBook, ...StoreBook[]]
@@ -116,7 +116,7 @@ function readVisits(book: WorkBook, file: string, onCard: CardImport['shelf']): 
     : parseVisits(wb, onCard.ok ? onCard.items : [], keyOf, rnVisitDateCheck)
 }
 
-/** The saved rows that nobody has typed by hand. A workbook may remove those that came from an earlier one, and the next one list them again. */
+/** The saved people or shelf lines that nobody has typed by hand. One import may take them off the page, and the next one bring them back. */
 const savedRows = <R extends { source: string }>(rows: R[] = []): R[] =>
   rows.filter(({ source }) => source !== 'manual')
 
@@ -191,7 +191,7 @@ function fillPage(
   }
 }
 
-/** Reads what a card is compared with, as far as the page lacks it. Returns the name of what could not be read; false or nothing if all was. */
+/** Reads what the page lacks of an account before a workbook is compared with it. Returns what could not be read; false or nothing if all was. */
 async function readCompared(account: string): Promise<string | false | undefined> {
   // Waits for a save that is under way. Otherwise the save would also write some of what the import fills in now.
   await savingDone()
@@ -210,7 +210,7 @@ let lastFile: File
 /** Counts the workbooks that were dropped: a later one takes the place of one that is still being read. */
 let lastReadingNumber = 0
 
-/** Imports a workbook into the open account. If the store is set up already, only the calls of an earlier year are taken, unless `isWhole`. */
+/** Imports a workbook into the open account. From one of an earlier year, a store that is set up takes only the calls, unless `isWhole`. */
 async function readOne(file: File, isWhole = false): Promise<void> {
   const account = page.CURRENT
   const readingNumber = ++lastReadingNumber
@@ -256,7 +256,7 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   saveState()
 }
 
-/** Takes those values of the last card after all that were left out because the account had others. */
+/** Fills in the values of the last workbook that were left out at first, because the account has others. */
 function useCardValues(): void {
   for (const { k, v } of valuesNotTaken) fillBox(k, v)
   valuesNotTaken = []

@@ -85,7 +85,7 @@ function visitWords({ visits }: Pick<CardImport, 'visits'>): string {
   return [calls, ...dateNotes(visits)].join('; ')
 }
 
-/** The table in the message: what the card says of each thing. */
+/** The rows of the message's table: what the workbook says of the store, such as its terms and its past calls. */
 function importedRows(taken: CardImport): [string, string | number | null][] {
   // `list`: the price list that the card means. `spiff`: the people on its spiff tab.
   const { card, list, spiff } = taken

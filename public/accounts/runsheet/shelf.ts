@@ -1,4 +1,4 @@
-// Brings the shelf of a workbook to a store. The workbook says what is carried; what people have set on a line since stays.
+// Imports the shelf of a workbook into an account. The workbook decides which parts the store carries, but lines that were typed by hand stay.
 import { isLive, NO_SIGNAL, rnFetchAll, saveRows } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import type { CardLine } from '../../workbook-reader/runsheet/shelf.ts'
@@ -54,7 +54,7 @@ export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Li
     .map((line, sort) => ({ ...line, sort }))
 }
 
-/** The parts that a merge takes off the shelf. */
+/** The parts that an import takes off the shelf. */
 export function partsGone(before: Line[], after: Line[]): string[] {
   const kept = new Set(after.map(({ part_no }) => keyOf(part_no)))
   return before.map(({ part_no }) => part_no).filter(part => part.trim() && !kept.has(keyOf(part)))

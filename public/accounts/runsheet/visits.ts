@@ -1,4 +1,4 @@
-// Imports a store's past calls, each only once.
+// Imports a store's past calls from workbooks, each call only once.
 import { batches, isLive, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { grouped, idFor } from '../../theme/index.ts'
@@ -77,7 +77,7 @@ export function missingLines(linesOnFile: Line[], lines: CardVisit['lines']): Ca
 
 /**
  * For each call of a workbook, finds the same calls on file: those with its date and week. If there are none, the date is enough where either of the
- * two has no week. No call on file is found for two calls of the workbook.
+ * two has no week. Each call on file is found for one call of the workbook only.
  */
 export function callsOnFile<C extends CallDates, V extends CallDates>(calls: C[], onFile: V[]): Map<C, V[]> {
   const found = new Map(calls.map(call => [call, onFile.filter(visit => visitKey(visit) === visitKey(call))]))

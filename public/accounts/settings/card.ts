@@ -39,7 +39,7 @@ const sayValue: SayValue = (column, stands) => {
   return sayValueNow(field?.label ?? CHECKS.find(one => one.column === column)!.label, shownValue)
 }
 
-/** Returns null, or why the save failed. `isHeard`: whether the database has answered, so that nothing is in doubt. */
+/** Saves the settings. Returns null, or why that failed. `isHeard`: whether the database has answered, so that nothing is in doubt. */
 async function saveSettings({ id: account_id, distributor_id }: Account, now: TypedSettings, known: TypedSettings) {
   const row = { key: { account_id }, now, known, rest: { distributor_id } } as FormRow<'rn_account_settings'>
   const answer = await saveRows(client, 'rn_account_settings', [row], sayValue)

@@ -17,7 +17,7 @@ export const setRoster = (rows: () => Counted[]): void => {
 const countListed = (kind: string | undefined) =>
   roster().filter(person => person.kind === kind && !person.retired_at && person.name?.trim()).length
 
-/** Whether the box shows how many people are on the card, because nobody has typed a number there. */
+/** Whether the box shows how many people are on the People card, because nobody has typed a number into it. */
 const showsCount = (box: HTMLInputElement) => box.dataset.counts === 'yes'
 
 /** Updates the boxes that show how many people are on the People card. */

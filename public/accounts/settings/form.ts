@@ -8,7 +8,7 @@ export type Prefix = 'm_' | 'f_'
 type Field = (typeof FIELDS)[number]
 type Control = HTMLInputElement | HTMLSelectElement
 
-/** The control for a column of the settings. Lists are found, too, though the type says input. */
+/** The control for a column of the settings. It may also be a `select`, though the type says input. */
 export const controlOf = (prefix: Prefix, column: string): HTMLInputElement => $<HTMLInputElement>(prefix + column)
 
 function controlHtml(prefix: Prefix, { column, kind, min, max, step, length }: Field): Markup {

@@ -93,7 +93,7 @@ export async function askForTerms(account: Account, new_terms: string): Promise<
   return asked.failed ? ((await waitingNote()) ?? asked) : asked
 }
 
-/** Requests these terms. `waitingRequest`: the account's request that waits already, and is corrected. */
+/** Requests other payment terms for an account. `waitingRequest`: its request that waits already, and is corrected; null if there is none. */
 async function requestTerms(
   account: Account,
   new_terms: string,

@@ -25,7 +25,7 @@ const viewNames = { stock: 'Stock', pricing: 'Pricing' }
 const accountBox = (id: string, column: string, words: string, step: number) => html`<label class="f">${words}
   <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
 
-/** Every line as it would be saved. Each keystroke asks for this many times, so it is kept until the current event is handled. */
+/** Every line as it would be saved. Each keystroke asks for the lines many times, so they are kept until the current event is handled. */
 let linesToSave: LineToSave[] | null = null
 
 /** The account and the view (Stock or Pricing) that were drawn last. */
@@ -84,7 +84,7 @@ export async function refreshCosts(account: Account): Promise<void> {
   if (JSON.stringify([...shelf.COSTS]) !== before) repriceAll()
 }
 
-/** Takes over what containers cost by the last reading. */
+/** Fills in what a container of each part costs the account, as the page has read it last. */
 function fillCosts({ id }: Account): void {
   const known = (page.COSTS.get(id) ?? []).flatMap(({ part_no, container_cost }) =>
     container_cost === null ? [] : [[keyOf(part_no), Number(container_cost)] as const],
@@ -110,7 +110,7 @@ function seedShelf(account: Account): void {
   void refreshCosts(account)
 }
 
-/** What a line holds after somebody has typed this. `key`: the column. A markup is typed as a percent, and held as a fraction. */
+/** What a line holds in the column `key` once `typed` is in its box. A markup is typed as a percent, and held as a fraction. */
 function valueOfTyped(key: string, typed: string): unknown {
   if (key === 'part_no' || key === 'service_label') return typed
   const figure = key === 'par' ? parseInt(typed, 10) : parseFloat(typed)

@@ -59,11 +59,11 @@ export const shelf = {
   /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
   SPIFF_PENDING: null as Map<string, WaitingChange> | null,
   /**
-   * By line: the requests from `SPIFF_PENDING` that the boxes show, and those that were made on this page. A save withdraws no others, because nobody
+   * By line: the requests for other incentives that its boxes show, and those that were made on this page. A save withdraws no others, because nobody
    * has seen them here.
    */
   SPIFF_SHOWN: new Map<string, WaitingChange>(),
-  /** What a container costs, by the part's key. */
+  /** What a container of each part costs, by the part's `keyOf`. */
   COSTS: new Map<string, number>(),
   /** Incentives that differ from those of the territory's other accounts: a note for the tooltip, by part number in capitals. */
   OUTLIERS: new Map<string, string>(),
@@ -131,7 +131,7 @@ export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
   return twice
 }
 
-/** The three shares of a line's incentive. */
+/** A line's incentives: the advisor's, the technician's, and the third one, called ALT. */
 export const incTriplet = (line: Partial<Pick<ShelfLine, (typeof INC_KEYS)[number]>>): Triplet =>
   INC_KEYS.map(key => num(line[key]))
 export const incSame = (one: Triplet, other: Triplet): boolean => one.every((share, i) => share === other[i])

@@ -66,7 +66,7 @@ export function redrawShelfRows(rows: Iterable<number>): void {
   paintPartNumbers(typed)
 }
 
-/** Leaves a box alone while somebody types in it, and keeps the tooltip that says what the store's manager has changed. */
+/** Shows the new state of a box, unless somebody types in it. A tooltip that says what the store's manager has changed stays. */
 function showBoxState(box: HTMLInputElement, { readOnly, value, placeholder, title }: BoxState): void {
   if (box === document.activeElement) return
   setProperties(box, { readOnly, value, placeholder, ...(!box.matches('.shopedit') && { title }) })

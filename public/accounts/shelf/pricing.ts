@@ -31,7 +31,7 @@ export interface PriceRow {
   inc: number | null
   /** Services that one container yields; null for what is sold as a unit. */
   svcPerCont: number | null
-  /** The incentive for one container, as calculated from the three shares. */
+  /** The incentive for one container, as calculated from what is paid out for one service. */
   incCalc: number | null
   /** Whether somebody has typed another incentive for the container. */
   incManual: boolean

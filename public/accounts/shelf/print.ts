@@ -87,7 +87,7 @@ function textOf(box: HTMLInputElement): string {
 export function shelfPrintBuild(): void {
   const grid = $('shelfList').querySelector('table')
   $('shelfPrint').replaceChildren()
-  // The grid is still in the page after its record was left.
+  // Nothing is printed once the record was left, though its grid is still in the page.
   if (!grid || !isShowing('detail')) return
   // Rate and markup, which the printed heading names, may have changed since the prices were drawn.
   shelfSummary()

@@ -148,7 +148,7 @@ export const computedCells = (line: Line, figures: Figures): Record<string, Mark
 
 function pricingCells(line: Line, i: number): Markup {
   const figures = figuresOf(line)
-  // All figures about the part, not only an amount.
+  // The part's cost, incentives, markup and retail price.
   const { price: priceFigures } = figures
   const cells = computedCells(line, figures)
   const cell = (cls: string, title = '') => html`<td class="n ${cls}" title="${title}">${cells[cls]}</td>`

@@ -35,7 +35,7 @@ import { headings } from './rows.ts'
 
 /** A line as it would be saved: all that people can set on it, and its place among the lines that are not empty. */
 export type LineToSave = Pick<ShelfLine, (typeof savedColumns)[number] | 'id'> & { place: number }
-/** The account's lines as the database has them by now, by id. */
+/** The lines of the account's shelf as the database has them by now, by id. */
 type Stored = Map<string, ShelfLine>
 
 const savedColumns = [
@@ -75,15 +75,15 @@ export function shelfNow(): LineToSave[] {
   })
 }
 
-/** Other incentives for a line, which have to be requested. `line`: its id. */
+/** A change of a shelf line's incentives that has to be requested. `line`: the line's id. */
 interface IncentiveRequest {
   line: string
   part_no: string
-  /** The three shares of the incentive that are asked for. */
+  /** The requested incentives: the advisor's, the technician's, and the third one, called ALT. */
   triplet: Triplet
-  /** The three shares that the line has now. */
+  /** The three incentives that the line has now. */
   inForce: Triplet
-  /** The line's request that waits already. It is corrected then. */
+  /** The line's request that waits already, if there is one: then it is corrected, and no second one is made. */
   request: WaitingChange | undefined
 }
 /** What a save does: the rows to write, the incentives to request, and the requests to withdraw. */
@@ -93,7 +93,7 @@ interface ShelfPlan {
   withdraw: WaitingChange[]
 }
 
-/** The three shares of an incentive, by column. */
+/** A line's incentives (advisor, technician, ALT) by column. */
 const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) =>
   ({ advisor_incentive, tech_incentive, alt_incentive }) as Pick<ShelfLine, (typeof INC_KEYS)[number]>
 
@@ -207,7 +207,7 @@ export async function readPendingAgain(account: Account): Promise<boolean> {
   return JSON.stringify([...pending]) !== JSON.stringify([...(before ?? [])])
 }
 
-/** By line: the id of a request that was sent from here and got no answer. Sent again it keeps that id, so that there is only one. */
+/** By line: the id of a request for other incentives that got no answer. Sent again it keeps that id, so that there is only one. */
 const unansweredIds = new Map<string, string>()
 
 /** Requests other incentives for a line, or corrects its request that waits. Returns why that failed, or null. */
@@ -300,8 +300,8 @@ const isGated = (rows: ShelfPlan['rows'], written: ShelfLine[]) =>
   })
 
 /**
- * Saves the shelf, and sends its requests. `why` in the answer: what went wrong, as the end of a sentence. `known`: what is on file after a failed
- * save; missing if nobody can tell.
+ * Saves the shelf, and requests the incentives that need approval. `why` in the answer: what went wrong, as the end of a sentence. `known`: what is
+ * on file after a failed save; missing if nobody can tell.
  */
 async function write(
   account: Account,
@@ -311,7 +311,7 @@ async function write(
   isAgain = false,
 ): Promise<{ why: string; known?: LineToSave[] } | { note: string }> {
   const table = () => client.from('rn_account_products')
-  // Reads the waiting requests again, because another tab may have made one since, and a line can have only one.
+  // Reads again which changes of incentives wait for approval: another tab may have requested one since, and a line can have only one request.
   const [pending, reading] = await Promise.all([
     page.SPIFF_HOLD ? readPending(account.id) : new Map<string, WaitingChange>(),
     rnFetchAll(() => table().select('*').eq('account_id', account.id)),

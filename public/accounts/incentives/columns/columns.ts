@@ -16,7 +16,7 @@ export const columnsTable = () => client.from('rn_account_spiff_columns')
 
 export const columnWith = (id: string | undefined): Column | undefined => spiff.COLUMNS.find(column => column.id === id)
 
-/** Why a column was refused: two of one rate, or of one service, could not be told apart. */
+/** Says why a column was refused. Two columns of a group with one rate, or for one service, could not be told apart. */
 export function colRefusal(why: string, group: CountedGroup, rate: number): string {
   if (/rn_spiffcol_prod_uniq/i.test(why)) return 'That service already has a column on this grid.'
   if (/duplicate key|rn_spiffcol_band_uniq/i.test(why))

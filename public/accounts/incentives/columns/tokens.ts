@@ -24,7 +24,7 @@ async function refreshTokens({ account_id, distributor_id }: Column): Promise<bo
   return [ratesAnswer, columnsAnswer, requestsAnswer].every(isLive)
 }
 
-/** Ids of requests that were sent and not answered yet, by what they ask for: sending one again makes no second one. */
+/** Ids of requests for other token values that got no answer, by what they ask for: sending one again makes no second one. */
 const requestIds = new Map<string, string>()
 
 /** The requests for other token values, which the distributor approves. */
@@ -32,7 +32,7 @@ const requestsTable = () => client.from('rn_token_changes')
 const NO_ANSWER = 'No answer, so it may or may not have been sent. Press Done again when you are back in signal.'
 const REQUEST_CHANGED = 'This ask was changed in the meantime. Look at it again.'
 
-/** Requests another value. Returns what to tell the person, or why it failed; null when there is nothing to change. */
+/** Requests another value for a token. Returns what to tell the person, or why it failed; null when there is nothing to change. */
 async function requestValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, distributor_id } = column
   // The request for this token that waits for approval already, if there is one.
@@ -64,7 +64,7 @@ async function requestValue(column: Column, value: number): Promise<{ said: stri
   }
 }
 
-/** Changes a request, or withdraws it where `value` is null. It writes nothing if the request was changed or decided since it was read. */
+/** Changes a request for another token value, or withdraws it if `value` is null. A request that was changed or decided meanwhile stays. */
 function changeRequest({ id, new_value }: TokenAsk, value: number | null) {
   // oxlint-disable-next-line fieldhand/one-way -- a request, as long as it is the one that was seen
   const write = value === null ? requestsTable().delete() : requestsTable().update({ new_value: value })
@@ -105,7 +105,7 @@ async function setTokenValue(column: Column, value: number): Promise<{ said: str
   }
 }
 
-/** Tokens whose value is uncertain because a request got no answer: every value that was seen or typed here, by column. */
+/** Tokens whose value is uncertain because a save got no answer: every value that was seen or typed here, by the column's id. */
 const uncertainValues = new Map<string, number[]>()
 const NOT_READ =
   'This may have changed in the meantime, and could not be read. Press Done again when you are back in signal.'
@@ -115,7 +115,7 @@ export async function saveToken(column: Column, typed: number | null, valueWhenO
   if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
   const { id } = column
   const value = toCents(typed)
-  // The values that were seen or typed before, if a request for this token got no answer.
+  // The values that were seen or typed before, if an earlier save of this token got no answer.
   const uncertain = uncertainValues.get(id)
   // The box still holds what the form was opened with, and somebody else has changed the value since. Their value stays.
   if (!uncertain && value === valueWhenOpened && valueWhenOpened !== requestedOrPresentValue(column)) return null

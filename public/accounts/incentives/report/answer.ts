@@ -1,4 +1,5 @@
-// A question about a report: a list, and a button that takes what is chosen. The list alone does nothing, because arrow keys change it on the way.
+// A question about a commission report: a list, and a button that takes the chosen answer. The list alone does nothing, because arrow keys choose
+// each option on the way to another.
 import { html, type Markup } from '../../../theme/index.ts'
 
 interface Question {

@@ -13,7 +13,7 @@ import { applyAnswer, unplacedSection } from './unplaced.ts'
 /** The sections that a commission report adds above the grids. Each of them shows only while it has something to say. */
 export const reportSections = [paidSection, looseSection, unplacedSection]
 
-/** What the buttons in these sections do, by their `data-act`. */
+/** What the buttons in the sections about a report do, by their `data-act`. */
 const actions: Record<string, () => unknown> = {
   fillGrid: fillFromReview,
   closeReview: () => showReview(null),

@@ -31,7 +31,10 @@ function brandInName(name: string): string | null {
   return /AC\s*-?\s*DELCO/i.test(name) ? 'GM' : null
 }
 
-/** `resolve`: finds a product by its number as it is written. It decides where several products differ only in signs, such as dashes. */
+/**
+ * Looks up what the lines of a report name. `resolve`: finds a product by its number as it is written. It decides where several products differ only
+ * in signs, such as dashes.
+ */
 export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): ReportCatalogue {
   // The products of the catalogue by `partKey`, with and without leading zeros.
   const productsByKey = new Map<string, Set<Product>>()

@@ -6,7 +6,7 @@ import { paidUnder } from '../grids.ts'
 import type { PotName } from './split.ts'
 import { emptyPot, spiff, type ReportPay } from '../state.ts'
 
-/** A box for the money that a report pays a person from one of the two pots. It can be corrected there. */
+/** A box for what a report pays a person in ordinary incentives, or from car makers' money. The amount can be corrected there. */
 const payBox = ({ person, ...pay }: ReportPay, pot: PotName) =>
   html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spPay_${person.id}_${pot}" data-pay-pot="${pot}" data-person="${person.id}"
     value="${pay[pot].toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} of ${person.name}"></td>`

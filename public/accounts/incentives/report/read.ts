@@ -46,7 +46,7 @@ export interface Report {
   file: string
   title: string
   period: string
-  /** The first and the last of these days, as 2026-03-31; null if they can't be read. */
+  /** The first and the last day that the report covers, as 2026-03-31; null if they can't be read. */
   period_start: string | null
   period_end: string | null
   /** The store that the report names. */

@@ -1,5 +1,5 @@
-// Shares out money: the parts pot among the counter staff; or, if a report pays somebody who should not get it, that money among the others of the
-// group. Even shares are only proposed. A note says what is left over or too much, and nothing is corrected.
+// Shares out money: that of the parts department among its people; or, if a report pays somebody who should not get it, that money among the others
+// of the group. Even shares are only proposed. A note says what is left over or too much, and nothing is corrected.
 import { tell } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
@@ -11,7 +11,7 @@ import { evenShares } from './shares.ts'
 const POT_NAMES = ['spiff', 'oem'] as const
 export type PotName = (typeof POT_NAMES)[number]
 
-/** Fills the boxes of the parts people with even shares of both pots. */
+/** Fills the boxes of the parts people with even shares of the money for them. */
 export async function splitPartsPot(): Promise<void> {
   const people = spiff.PEOPLE.parts
   for (const pot of POT_NAMES) {

@@ -106,7 +106,7 @@ const agreesToClear = ({ name }: Account, lines: number | null): Promise<boolean
     `Clear this week for ${name}?\n\n${lines ? counted(lines, 'saved line') : 'Its lines'} ${lines === 1 ? 'comes' : 'come'} off the payout list.`,
   )
 
-/** Which report the week came from. A correction by hand keeps that, or nobody would notice when the same report is paid again. */
+/** The commission report that the week came from. A correction by hand keeps it, or nobody would notice when the same report is paid again. */
 function sourceFields(): Partial<Run> {
   const { REPORT, DMS_ENTRY, RUNS } = spiff
   const [run] = RUNS
@@ -138,7 +138,7 @@ async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paidElsewhere.get(key)!))
   // The keys of the boxes that hold unsaved text.
   const typed = unsavedKeys()
-  // For each of these boxes that another week pays, too: what is left to pay here; negative if that week pays more.
+  // For each box with unsaved text that another week pays, too: what is left to pay here; negative if that week pays more.
   const amountsLeft = typed.filter(key => paidElsewhere.has(key)).map(leftOf)
   // If another week pays a part of what was typed in a box, the box keeps only the rest, or 0 if nothing is left.
   const textOf = (key: string) => (paidElsewhere.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
@@ -199,7 +199,7 @@ async function saveWeek(): Promise<boolean> {
   const linesToReplace = linesInBoxes.filter(line => !isTurnedIn(line))
   // How many lines the card pays after the save: new ones, and those that were turned in.
   const lineCount = lines.length + linesInBoxes.length - linesToReplace.length
-  // The ids of lines that earlier saves have sent without an answer.
+  // For each earlier save that got no answer, the ids of the lines that it sent.
   const sentBefore = spiff.SENT
   // Lines of an earlier grid to take off the week; null if the person has decided not to save.
   let oldGridLines: Line[] | null = []
@@ -212,7 +212,7 @@ async function saveWeek(): Promise<boolean> {
     return !spiff.DIRTY
   } else if (!(await agreesToClear(account, sentBefore.length ? null : linesToReplace.length))) return false
 
-  // The message of the last save is not about this one.
+  // Clears the message of the last save, which is not about this one.
   sayIfOpen('')
   spiff.SENT = [...sentBefore, idsOf(lines)]
   writeDraft()
