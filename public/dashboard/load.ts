@@ -40,13 +40,13 @@ export function followSpan(load: () => unknown): void {
   }
 }
 
-/** The week endings of the choice, oldest first. */
+/** The last days of the weeks that are chosen on the page, oldest first. */
 export const chosenWeeks = (): string[] => spanWeeks(spanBox().value)
 
 /** These weeks, or the present one if there are none: in the first days of a year, "year to date" has no week yet. */
 const weeksOrThis = (weeks: string[]): string[] => (weeks.length ? weeks : [rnPayWeek()])
 
-/** Which weeks are turned in. That can be asked for early, because it doesn't depend on what the page shows. */
+/** Reads which weeks were turned in with check-in sheets. It can begin early, because the answer doesn't depend on what the page shows. */
 export const askPeriods = early((distributor: string) => rnLoadPeriods(client, distributor))
 
 const uniqueWeeks = (weeks: string[]) => [...new Set(weeks)].sort()

@@ -10,7 +10,7 @@ export interface Sale {
   /** Regular sales: as invoiced, and the distributor's share of that. */
   reg: number
   regNet: number
-  /** The same for the manufacturers' parts. */
+  /** Sales of the manufacturers' parts: as invoiced, and the distributor's share of that. */
   oem: number
   oemNet: number
   /** How many calls the entry stands for. */

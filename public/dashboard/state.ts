@@ -73,7 +73,7 @@ export interface RepWeek {
   /** What was billed for incentives in the week, and its payouts. */
   collected: number
   spiff: Payout[]
-  /** Why some of these figures could not be read. */
+  /** Why some figures of the present week or its check-in period could not be read; null if all were. */
   err: string | null
 }
 
@@ -98,15 +98,15 @@ export const page = {
   SHEETS: [] as Sheet[],
   /** What could not be read at all: its figures are unknown, not 0. */
   UNREAD: [] as Unread[],
-  /** What is only read for a single territory. */
+  /** The present week and its check-in period, which are only read for a single territory. */
   REP: null as RepWeek | null,
   /** What each slip for the manufacturers' parts is worth: priced once while the page is open. */
   OEMV: new Map<string, SlipValue>(),
-  /** Why some of these slips have no value yet; null when all have one. */
+  /** Why some OEM slips have no value yet; null when all have one. */
   OEM_ERR: null as string | null,
   /** The calls on the old runsheets, for the weeks on the screen. */
   CARDS: [] as CardWeek[],
-  /** Why these calls could not be read; null if they were. */
+  /** Why the calls on the old runsheets could not be read; null if they were. */
   CARD_ERR: null as string | null,
 
   /** What left the shelves this year; null until it was read. */

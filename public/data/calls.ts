@@ -1,5 +1,5 @@
-// The queries for a store's open calls, for a call's lines and for money that waits at a store. Every page uses these, because the device's copy
-// answers only the very same request.
+// The queries for a store's open calls, for a call's lines and for money that waits at a store. Every page uses these, because the device finds its
+// copy of an answer only by the very same request.
 import { rnAmendCopy, rnReads } from './device.ts'
 import type { Job } from './outbox.ts'
 import type { Followed } from './raise.ts'
@@ -25,7 +25,7 @@ export const rnCallLines = (client: Client, call: string) =>
 export const rnWaitingMoney = (client: Client, account: string) =>
   client.from('rn_waiting_money').select('*').eq('account_id', account).order('created_at')
 
-/** Updates the device's copy of a store's waiting money: it pays the next invoice, which may be signed without signal. */
+/** Updates the device's copy of money that was taken on void documents: it pays the store's next invoice, which may be signed without signal. */
 export const rnKeepWaitingMoney = (
   client: Client,
   account: string,
@@ -39,7 +39,7 @@ export const rnDropCall = (client: Client, account: string, call: string): Promi
 /** Finds a call that is on file, whatever its status. */
 export const rnCallOnFile = (client: Client, call: string) => client.from('rn_visits').select('id').eq('id', call)
 
-/** Notes on the device that a call was discarded. What another tab still types on its sheet then goes into a new call, also without signal. */
+/** Notes on the device that a call was discarded. What another tab still types on its count sheet then goes into a new call, also without signal. */
 export const rnKeepDiscarded = (client: Client, call: string): Promise<void> =>
   rnAmendCopy(rnCallOnFile(client, call), 'rn_visits', () => [], [])
 
@@ -73,13 +73,13 @@ interface KnownPaper {
   lines: PaperLine[]
 }
 
-/** A call's paper as it was last read, to show without signal. Nothing is decided by it, so it is kept apart from the copies of tables. */
+/** A call's paper as it was last read, to show without signal. Pages only show this copy, and decide nothing by it. */
 export const rnPaperCopy = {
   keep: (call: string, paper: unknown) => rnReads.put(paperKey(call), { data: paper, count: null }),
   /**
-   * Updates the copy after paper was raised or held paper has landed, because the signal may be lost before it is read again. `followed` has only a
-   * few fields of each document. The copy keeps the other ones, but drops the total and the lines of a document that has changed. `landed`: the lines
-   * of the documents that this device has just sent.
+   * Updates the device's copy of a call's paper after paper was made, or held paper has landed: the signal may be lost before the paper is read
+   * again. `followed`: what the answer says of the call's documents, a few fields of each. The copy keeps the other fields, but drops the total and
+   * the lines of a document that has changed. `landed`: the lines of the documents that this device has just sent.
    */
   async follow(call: string, followed?: Followed | null, landed: PaperLine[] = []): Promise<void> {
     if (followed === undefined || followed?.refused) return
@@ -101,7 +101,7 @@ export const rnPaperCopy = {
   of: async (call: string): Promise<unknown> => (await rnReads.get(paperKey(call)))?.v.data,
 }
 
-/** Updates the device's copies after a held job was sent. A call whose paper is all handed over is complete. */
+/** Updates the device's copies after a held job was sent. A call whose paper is all handed over is complete, and leaves the open calls. */
 export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | DocumentsSent): Promise<void> {
   if (job.kind === 'visit-save') {
     if (!('saved' in answer)) return

@@ -33,7 +33,7 @@ const fetchWithPlainErrors: typeof fetch = (input, init) =>
 /** The client that this page made last; held work is sent with it. */
 export let RN_SB: Client | null = null
 
-/** Makes the client for the backend at `url`. Its queries go through `rnGo`. `key`: the service's public key, not a login. */
+/** Makes the client for the backend at `url`. Its queries go through `rnGo`, which uses the device's copies. `key`: the service's public key. */
 export function rnClient(url: string, key: string, options: SupabaseClientOptions<'public'> = {}): Client {
   /** The library's own client. */
   const real: Client = createClient<Database>(url, key, {
@@ -228,8 +228,8 @@ const isConnectionError = (error: { name?: string; status?: number; message?: st
 let standIns = 0
 
 /**
- * Without signal the auth client gets no fresh login, and a rep would look signed out. The one stored on the device is used then; a login that the
- * server refuses still comes back as none. The library's own requests ask here, too.
+ * Has `getSession` answer the login that is stored on the device when the auth client gets no fresh one, as without signal: otherwise a rep would
+ * look signed out. A login that the server refuses still comes back as none. The library's own requests ask `getSession`, too.
  */
 function patchGetSession({ auth }: Client): void {
   const realGetSession = auth.getSession.bind(auth)

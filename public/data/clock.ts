@@ -1,4 +1,4 @@
-// What time it is, even if this device's clock is wrong. Each answer of the server tells, and the last one counts, also without signal.
+// What time it is, even if this device's clock is wrong. Each answer of the server tells it, and without signal the last answer counts.
 import { device, parsed } from '../theme/index.ts'
 
 /** What is known of the device's clock. */
@@ -42,7 +42,7 @@ export function hearClock({ headers }: Response, asked: number): void {
   // request and now.
   const [least, most] = [asked - serverTime - 1000, Date.now() - serverTime]
   const { ahead: aheadBefore, heard, told = [] } = clock()
-  /** How far the device's clock is ahead now: the earlier figure if this answer allows it, otherwise the nearest one that it allows. */
+  /** How far the device's clock is ahead now: as far as before if the server's answer allows it, otherwise the nearest figure that it allows. */
   const ahead = Math.min(Math.max(aheadBefore, least), most)
   /** The earlier settings of the device's clock. If it has just been set to another time, the last setting is one of them. */
   const settings = Math.abs(ahead - aheadBefore) > tolerance ? [...told, { ahead: aheadBefore, heard }] : told
@@ -51,7 +51,7 @@ export function hearClock({ headers }: Response, asked: number): void {
 
 /** When something was held, with what was known of the device's clock at the time. */
 export interface Moment extends Omit<Clock, 'told'> {
-  /** What the device's clock showed at that moment. */
+  /** The moment itself, by the device's clock. */
   at: number
 }
 
@@ -84,12 +84,12 @@ const timeOf = (moment: Moment): number => {
   return isSetBack(moment) ? heard + at - since : Math.max(heard, at - ahead)
 }
 
-/** Now, by the server's clock as it was last heard. */
+/** The time now, by the server's clock as it was last heard. */
 export const rnTrueNow = (): number => timeOf(momentNow())
 
 /** When something was done, by what is known now. `noted`: the time it was given then. `from`, `to`: the earliest and latest possible time. */
 export function whenDone(made: Moment): { noted: number; from: number; to: number } {
-  /** What the device's clock showed then, how far ahead it was, and when the server had last answered. */
+  /** What the device's clock showed when the work was done, how far ahead it was, and when the server had last answered. */
   const { at, ahead, heard } = made
   /** The time now, and what is known of the device's clock now. `told`: its earlier settings. */
   const [now, { told = [], ahead: aheadNow, heard: heardNow }] = [rnTrueNow(), clock()]

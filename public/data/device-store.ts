@@ -3,7 +3,7 @@
 /** How long another page may hold up the opening before this one goes on without a database. */
 const openWait = 3000
 
-/** A database on this device. `Name`: the names of its stores. */
+/** A database on this device. `Name`: the names of its object stores. */
 interface DeviceStore<Name extends string> {
   /** Answers undefined where the device has no database, or doesn't open it in time. */
   open: () => Promise<IDBDatabase | undefined>

@@ -109,7 +109,7 @@ export const rnReads = {
   size: async () => (await rnTx('reads', 'readonly', store => store.count())) ?? 0,
 }
 
-/** What a query of the client library holds. Its own types don't tell. */
+/** What a query of the client library holds. The library's own types don't tell. */
 interface RawBuilder {
   method: string
   url: URL
@@ -122,15 +122,15 @@ interface RawBuilder {
 export function rnKeyFor(builder: unknown, what: string): string | null {
   const { method, url, headers, isMaybeSingle } = builder as RawBuilder
   if ((method !== 'GET' && method !== 'HEAD') || !RN_CACHEABLE.includes(what)) return null
-  // These two options of a request change its answer, too, but are no part of its address.
+  // The answer also depends on two options that are no part of the address: whether a single row is wanted, and whether all rows are counted.
   const one = headers.get('accept')?.includes('pgrst.object') ? 'one' : isMaybeSingle ? 'at most one' : ''
   const count = /count=\w+/.exec(headers.get('prefer') ?? '')?.[0] ?? ''
   return [method, url.pathname + url.search, one, count].filter(Boolean).join(' ')
 }
 
 /**
- * Changes the device's copy of an answer without asking the backend again: the page may be left before that. `none`: the rows to start from without a
- * copy.
+ * Changes the device's copy of an answer without asking the backend again: the page may be left before an answer comes. `none`: the rows to start
+ * from if there is no copy. Without them, none is made then.
  */
 export async function rnAmendCopy<R>(
   request: PromiseLike<{ data: R[] | null }>,

@@ -64,7 +64,7 @@ export const rnSendVisitJob = (
     const olderSaves = heldSaves.filter(job => job.payload.head?.id === payload.head.id)
     /** Calls that earlier sends may have left on file by mistake. This save deletes them. */
     const strays = [payload, ...olderSaves.map(job => job.payload)].flatMap(state => state.strays ?? [])
-    // Another tab may hold a save of the same call, made on its own sheet. That one is merged into this one.
+    // Another tab may hold a save of the same call, made on its own count sheet. That save is merged into this one.
     const mergedJob = olderSaves.length
       ? olderSaves.reduce((job, held) => (job.known ? withHeldSave(job, held.payload) : job), payload)
       : withoutHeldShelf(payload)
@@ -149,13 +149,13 @@ type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no 
 /** What became of each held job that was tried, in the order of the answers. */
 type Outcomes = Map<Job, Outcome>
 
-/** Does the work of `rnOutboxDrain`, which makes sure that it runs only once at a time. */
+/** Sends the held work. Only `rnOutboxDrain` calls this, so that it never runs twice at the same time. */
 async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const nothing = { sent: 0, refused: 0 }
   const client = RN_SB
   if (!client) return nothing
   const { session } = (await client.auth.getSession()).data
-  // The answer tells what time it is, and so whether a wrong clock has dated the held work.
+  // The backend's answer tells what time it is, and so whether a wrong clock has dated the held work.
   if (!(await rnAnswers())) return nothing
   const jobs = await rnOutbox.correctDates()
   // Without a login the database refuses all held work. It is sent once somebody has signed in.
@@ -216,7 +216,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   }
   /** The jobs that are still to be sent, as one list for each store. */
   const stores = unansweredLast(inTurn(jobs))
-  /** Sends store by store. The rest of a store that is left halfway comes next. */
+  /** Sends the jobs store by store. If those of a store are left halfway, the rest of them comes next. */
   const sendUntil = async (isEnough: () => boolean): Promise<void> => {
     while (stores.length && !isEnough()) {
       const store = stores.shift()!
@@ -224,7 +224,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
       if (store.length) stores.unshift(store)
     }
   }
-  // Three stores are sent at a time, but only once a first job has arrived: with a very weak signal, three at once would always come too late.
+  // Work of three stores is sent at a time, but only once a first job has arrived: with a very weak signal, three at once would always come too late.
   await sendUntil(() => isOver() || has('sent'))
   await Promise.all([sendUntil(isOver), sendUntil(isOver), sendUntil(isOver)])
   return outcomes
@@ -252,7 +252,7 @@ function noteAnswer(job: Job, outcome: Outcome): void {
 const rightsNow = async (client: Client): Promise<string | undefined> =>
   (await client.rpc('rn_rights', {}, { get: true })).data ?? undefined
 
-/** Notes a refusal, with what the login could do: work that was set aside is tried again once that has changed. */
+/** Notes that work was refused, and what the login could do then: work that was set aside is tried again once the login's rights have changed. */
 async function noteRefusal(client: Client, job: Job, answer: Refused): Promise<Settled | undefined> {
   if (rnIsToBlame(job, answer)) return rnOutbox.refused(job, rnWhyRefused(answer), await rightsNow(client))
   if (job.status === 'failed' && rnIsOthers(job)) await rnOutbox.noteRights(job, await rightsNow(client))

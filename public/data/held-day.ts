@@ -13,8 +13,8 @@ const signedAt = (job: Job): string | undefined =>
     : undefined
 
 /**
- * When a job got its date, with what is known of the device's clock at that moment. This stays as it is when a call is saved again for the same day,
- * and for paper whose last signature is the same.
+ * The moment when a job got its date, with what is known of the device's clock then. It stays the same when a call is saved again for the same day,
+ * and when paper is held again with the same last signature.
  */
 export function clockWhenDated(job: Job): Job['made'] {
   const [{ kind, made, label }, signed] = [job, signedAt(job)]
@@ -111,7 +111,7 @@ function redated<J extends Job>(job: J, isAlone = false): J {
 
 /** All held jobs, oldest first, with dates corrected by what the device knows now. A job that needs no correction stays the same object. */
 export function withRightDates(held: Job[]): Job[] {
-  /** The calls that somebody would have to be asked about. */
+  /** The calls whose day somebody would have to name. */
   const asked = held.map(job => redated(job)).filter(rnAsksItsDay)
   return held
     .map(job => {

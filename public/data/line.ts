@@ -50,7 +50,7 @@ export const clashNames = new Map(
   figureKinds.flatMap(([name, { clashName }]) => (clashName ? [[name, clashName] as const] : [])),
 )
 
-/** A line's figures in one form: the database may answer numbers as text. This has to be fast: a sheet asks for hundreds of lines at once. */
+/** A line's figures in one form: the database may answer numbers as text. This has to be fast: a count sheet asks for hundreds of lines at once. */
 export function figuresOf(line: RawFigures): Figures {
   const read: Record<string, unknown> = {}
   for (const [name, kind] of figureKinds) read[name] = kind.read(line[name])

@@ -2,8 +2,8 @@
 import { device } from '../theme/index.ts'
 
 /**
- * Where the device keeps its mark. By that, the sign-in service knows a device that signed in before, so strangers who guess can't lock people out.
- * It gives no access.
+ * Where the device keeps its mark. By that, the sign-in service knows a device that has signed in before, and strangers who guess passwords can't
+ * lock it out. The mark alone gives no access.
  */
 const MARK_KEY = 'rn.device'
 

@@ -1,4 +1,4 @@
-// Merges a call that was worked on in two places at once, in two tabs or on two devices. Each save carries what its own sheet has changed.
+// Merges a call that was worked on in two places at once, in two tabs or on two devices. Each save carries what was changed on its own count sheet.
 import { rnTrueNow } from './clock.ts'
 import { inDoubt, possibleValues } from './save-rows.ts'
 import { clashNames, emptyFigures, hasFigures, missingOnShelf, type Figure } from './line.ts'
@@ -24,13 +24,13 @@ export const latestOf = (rows: { updated_at: string | null }[]): string | undefi
 /** The fields of a row, by column. */
 type Fields = Record<string, unknown>
 
-/** A call as a sheet had it from the backend. */
+/** A call as its count sheet last had it from the backend. */
 export interface KnownCall {
-  /** The time of the save that this sheet has read; null where the sheet can't be sure. */
+  /** The time of the save that the count sheet has read; null where the sheet can't be sure. */
   at: string | null
   /** The fields of the call itself. */
   head: Fields
-  /** The fields of each of its lines. */
+  /** The fields of each of the call's lines. */
   rows: Fields[]
   /** Parts whose lines were sent without an answer, and may not be on file. */
   unsure?: string[]
@@ -59,12 +59,12 @@ const typedColumns = ['visit_date', 'week_ending', 'notes']
 const stateColumns = ['status', 'outcome', 'outcome_reason', 'visited_by']
 const lineOfPart = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
 const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
-/** Whether nobody else has changed a value since this sheet read it. */
+/** Whether the value on file (`there`) is still the one that the count sheet has read. */
 const isAsRead = (there: unknown, known: unknown) => possibleValues(known).some(one => isSame(there, one))
 
 /**
- * Whether this sheet's own value counts, because it was changed here. `late`: this save is older than the state on file, so a value that was changed
- * there, too, wins.
+ * Whether the value on the count sheet (`own`) counts, because it was changed there. `late`: the sheet's save is older than the state on file, so a
+ * value that was changed in both stays as it is on file.
  */
 const isChangedHere = (own: unknown, onFile: unknown, known: unknown, late: boolean): boolean =>
   !isSame(own, known) && !(late && !isAsRead(onFile, known))
@@ -81,20 +81,22 @@ const mergedFields = (own: Fields, onFile: Fields, known: Fields, late: boolean,
 /** Whether these whole lines are among the notes. A longer line that begins the same way is another note. */
 const hasLines = (notes: string, lines: string) => `\n${notes}\n`.includes(`\n${lines}\n`)
 
-/** Merges the notes. What is typed here replaces only the notes that this sheet has read; what somebody else has added since then stays. */
+/**
+ * Merges a call's notes. What is typed here replaces only the notes that this count sheet has read; what somebody else has added since then stays.
+ */
 function mergedNotes(own: Fields, onFile: Fields, known: Fields): Fields {
-  /** The notes as this sheet has them, and those on file. */
+  /** The notes as this count sheet has them, and those on file. */
   const [typedHere, there] = [own, onFile].map(({ notes }) => (notes ?? '') as string) as [string, string]
   if (isSame(own.notes, known.notes) || isAsRead(onFile.notes, known.notes)) return {}
-  /** The notes that this sheet has read, as far as they are still on file; otherwise empty. */
+  /** The notes that this count sheet has read, as far as they are still on file; otherwise empty. */
   const was = (possibleValues(known.notes).find(notes => notes && hasLines(there, notes as string)) ?? '') as string
-  /** The notes on file, with these words in place of the ones that this sheet has read. */
+  /** The notes on file, with these words in place of the notes that this count sheet has read. */
   const notesWith = (words: string) => `\n${there}\n`.replace(`\n${was}\n`, () => `\n${words}`).trim()
   // What is typed here is already on file, from an earlier sending.
   if (hasLines(there, typedHere) && !hasLines(was, typedHere))
     return { notes: was && !hasLines(typedHere, was) ? notesWith('') : there }
   if (was) return { notes: notesWith(`${typedHere}\n`) }
-  // If somebody else has deleted the notes that this sheet had read, they don't come back: only what is new here is added.
+  // If somebody else has deleted the notes that this count sheet had read, they don't come back: only what is new here is added.
   const isOld = (line: string) => possibleValues(known.notes).every(notes => hasLines((notes ?? '') as string, line))
   /** The lines of the notes that are new here. */
   const added = typedHere.split('\n').filter(line => !line || !isOld(line))
@@ -108,7 +110,7 @@ const withSuggested = (row: Fields): Fields => ({
   suggested: missingOnShelf(row.par_at_visit as number | null, row.counted as number | null),
 })
 
-/** Merges the lines of a call, part by part. `own`: the lines of this sheet. `known`: the lines that it has read. */
+/** Merges the lines of a call, part by part. `own`: the lines of this count sheet. `known`: the lines that it has read. */
 function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: KnownCall, late: boolean): Fields[] {
   /** The lines on file, with what was changed here. */
   const merged = onFile.flatMap((there): Fields[] => {
@@ -120,10 +122,10 @@ function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: Kn
     const rest = withSuggested({ ...there, ...mergedFields(emptyFigures, there, was, late) })
     return hasFigures(rest) ? [rest] : []
   })
-  /** The lines that only this sheet has. */
+  /** The lines that only this count sheet has. */
   const added = own.flatMap((here): Fields[] => {
     if (lineOfPart(onFile, here)) return []
-    /** The line as this sheet has read it; undefined if it is new here. */
+    /** The line as this count sheet has read it; undefined if it is new here. */
     const was = lineOfPart(known, here)
     if (!was || unsure?.includes(String(here.part_no))) return [here]
     // Somebody else has taken the line off, or has moved it to another call, where it stays. This call gets a new line, with only the figures that
@@ -140,7 +142,7 @@ function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: Kn
 
 /** Applies what a job changes to the state that is on file. `late`: the job is older than that state. */
 export function mergedInto(job: VisitJob, onFile: CallState, known: KnownCall, late = false): VisitJob {
-  /** What the job's own sheet has read of the call. */
+  /** What the job's own count sheet has read of the call. */
   const was = job.known ?? known
   return {
     ...job,
@@ -164,9 +166,9 @@ const savesOf = (job: VisitJob): VisitJob[] => job.saves ?? [job]
 const isOvertaken = (sent: number, onFile: number, now: number) => sent < onFile && onFile <= now + 5 * 60_000
 
 /**
- * Applies a job to a state that somebody else has saved since its sheet was read. A job may be made of several saves: the held ones may be older than
- * that state, although the last one is newer. `at`: when that state was saved. `now`: the time by the database's clock. `ahead`: how far this
- * device's clock is ahead of that.
+ * Applies a job to a state that somebody else has saved since the job's count sheet was read. A job may be made of several saves: the held ones may
+ * be older than that state, although the last one is newer. `at`: when that state was saved. `now`: the time by the database's clock. `ahead`: how
+ * far this device's clock is ahead of that.
  */
 export function mergedIntoNewer(
   job: VisitJob,
@@ -174,7 +176,7 @@ export function mergedIntoNewer(
   now = rnTrueNow(),
   ahead = 0,
 ): VisitJob {
-  /** The state on file, which the merged job counts as having read. */
+  /** The state on file. From now on it counts as what the job's count sheet has read. */
   const known = { at, ...onFile }
   /** Whether a save was held on the device, and the state on file is newer than that save. */
   const isLate = ({ waited, head }: VisitJob) =>
@@ -199,7 +201,7 @@ export interface Clash {
   /** The figure as it was sent, and the one that was on file at the time. */
   sent: number | string | null
   met: number | string | null
-  /** The one of `sent` and `met` that counts from now on. */
+  /** Which of the two figures counts from now on: the one that was sent, or the one that was on file. */
   stands: number | string | null
   /** Who made the other save; null when it was the same person, elsewhere. */
   by: string | null
@@ -208,8 +210,8 @@ export interface Clash {
 }
 
 /**
- * The figures that both `job` and the save on file have changed since the sheet read them, each to another value. `by`: who made the save on file.
- * `merged`: the result of the merge.
+ * The figures that both `job` and the save on file have changed since the job's count sheet read them, each to another value. `by`: who made the save
+ * on file. `merged`: the result of the merge.
  */
 export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: string | null): Clash[] {
   const partNumbers = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
@@ -225,8 +227,8 @@ export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: s
 }
 
 /**
- * What a sheet knows of its call after a job was sent and nothing has answered: wherever the job changed a value, the old or the new one may be on
- * file.
+ * What a count sheet knows of its call after a job was sent and nothing has answered: wherever the job changed a value, the old or the new one may be
+ * on file.
  */
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   /** The fields of a row, each with both the old and the new value. */
@@ -250,7 +252,7 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
 const changeOfPart = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
 
 /**
- * Whether the sheet has this shelf change from a held save, and hasn't altered it since. If that save is still held, what it says now counts
+ * Whether the count sheet has this shelf change from a held save, and hasn't altered it since. If that save is still held, what it says now counts
  * instead.
  */
 function isFromHeldSave({ known }: VisitJob, row: ShelfChange): boolean {
@@ -259,32 +261,34 @@ function isFromHeldSave({ known }: VisitJob, row: ShelfChange): boolean {
 }
 
 /**
- * Leaves out the stock levels that the sheet has only taken over from a held save. Either that save was sent since, or `withHeldShelf` adds its
+ * Leaves out the stock levels that the count sheet has only taken over from a held save. Either that save was sent since, or `withHeldShelf` adds its
  * changes as they are held now.
  */
 export function withoutHeldShelf(job: VisitJob): VisitJob {
-  /** The stock levels that were changed on this sheet itself. */
+  /** The stock levels that were changed on this count sheet itself. */
   const parRows = job.parRows.filter(row => !isFromHeldSave(job, row))
   return parRows.length < job.parRows.length ? { ...job, parRows } : job
 }
 
-/** Adds the shelf changes of a held save to the job, except for a part that was new to the shelf there and that this sheet has taken off again. */
+/**
+ * Adds the shelf changes of a held save to the job, except for a part that was new to the shelf there and that this count sheet has taken off again.
+ */
 export function withHeldShelf(job: VisitJob, held: VisitJob): VisitJob {
-  /** Whether this sheet has only taken the change over from the held save. */
+  /** Whether this count sheet has only taken the change over from the held save. */
   const isOld = (row: ShelfChange) => isFromHeldSave(job, row)
-  /** The changes of both. For a part that both have changed, this sheet's own change counts. */
+  /** The shelf changes of both saves. For a part that both have changed, this count sheet's own change counts. */
   const both = <T extends ShelfChange>(own: T[], others: T[] = []) => [
     ...others.filter(row => !changeOfPart(own, row)),
     ...own,
   ]
-  /** The parts that the held save adds to the shelf, without those that this sheet has taken off again. */
+  /** The parts that the held save adds to the shelf, without those that this count sheet has taken off again. */
   const joining = held.newShelfRows?.filter(row => changeOfPart(job.newShelfRows, row) || !isOld(row))
-  /** The parts that only this sheet adds to the shelf. */
+  /** The parts that only this count sheet adds to the shelf. */
   const added = job.newShelfRows?.filter(row => !(isOld(row) && changeOfPart(joining, row))) ?? []
   return { ...job, parRows: both(withoutHeldShelf(job).parRows, held.parRows), newShelfRows: both(added, joining) }
 }
 
-/** Merges a held save into `job`, the next save of the same call. The held save may have been made on another sheet. */
+/** Merges a held save into `job`, the next save of the same call. The held save may have been made on another count sheet. */
 export const withHeldSave = (job: VisitJob, held: VisitJob): VisitJob => ({
   ...mergedInto(withHeldShelf(job, held), held, afterSending(held)),
   saves: [...savesOf(held), ...savesOf(job)],

@@ -28,7 +28,7 @@ interface JobState {
   made?: Moment & { day: string; signed?: string }
   /** `failed`: the work was refused three times. It waits until a person sends it, or until the login's rights have changed. */
   status: 'held' | 'failed'
-  /** Refusals so far. */
+  /** How often the work was refused so far. */
   attempts: number
   lastError: string | null
   /** The login that did the work, where it is known. */
@@ -74,7 +74,7 @@ export interface OutboxSummary {
   /** How many jobs are held, and when the oldest was done. */
   held: number
   oldest: number | null
-  /** The time now, by the same clock as `oldest`. */
+  /** The time now, by the server's clock: the device's own may be wrong. */
   now: number
   /** How many jobs were refused three times. */
   failed: number
@@ -133,7 +133,7 @@ function tellPages(what: 'held' | 'settled' | { discarded?: Job }): void {
   otherPages?.postMessage(what)
 }
 
-/** What became of a job after it was sent: `newer` when the rep has changed it since, `gone` when it was taken off. */
+/** What became of a job after it was sent: `newer` when the rep has changed it since, `gone` when it isn't held any more. */
 export type Settled = 'settled' | 'newer' | 'gone'
 
 /**
@@ -236,7 +236,7 @@ export const rnOutbox = {
   /** Removes a sent job from the outbox, or puts a newer state of it in its place. */
   sent: (job: Job, newer?: VisitJob) =>
     settleJob(job, stored => (newer ? ({ ...stored, payload: newer } as Job) : null)),
-  /** Counts a refusal against a job; the third sets it aside until a person sends it, or `rights` have changed. */
+  /** Counts a refusal against a job. The third one sets it aside until a person sends it, or until the login's rights (`rights`) have changed. */
   refused: (job: Job, message: string, rights = job.refusedTo) =>
     settleJob(job, stored => {
       const attempts = stored.attempts + 1
@@ -245,7 +245,7 @@ export const rnOutbox = {
       // The refusal may be due to the day that somebody has named. Without `isSure`, the person is asked again if that day is impossible.
       return refused.kind === 'visit-save' ? { ...refused, isSure: false } : refused
     }),
-  /** Notes what the login could do when work that was set aside was refused again, for a reason other than the work itself. */
+  /** Notes what this login could do when it failed to send another person's work. Until that changes, the work isn't sent again by itself. */
   noteRights: (job: Job, rights?: string) => settleJob(job, stored => ({ ...stored, refusedTo: rights })),
   /**
    * Moves a call to the day that somebody has named, and its paper with it; or paper alone, if its call already has its day. Each job still belongs

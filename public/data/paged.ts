@@ -28,7 +28,7 @@ interface Answer<Row> {
   statusText: string
 }
 
-/** What `rnFetchAll` needs of a query. */
+/** What a query needs so that `rnFetchAll` can read it page by page. */
 interface PagedQuery<Row> extends PromiseLike<Answer<Row>> {
   method?: string
   url?: URL

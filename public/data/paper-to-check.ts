@@ -5,7 +5,7 @@ import type { Job } from './outbox.ts'
 import type { Followed, FollowedPaper } from './raise.ts'
 import type { DocumentsSent, VisitSent } from './replay.ts'
 
-/** A document in the list `rnPaperToCheck`. `visit`: the id of its call. */
+/** A document to look at: it doesn't bill what its call orders, or somebody has cleared its signature. `visit`: the id of its call. */
 interface PaperToCheck {
   visit: string
   account_id: string

@@ -69,7 +69,7 @@ export interface Followed {
   refused?: string
 }
 
-/** What became of a `Raise`. `said`: what became of the request for a special order, in words. */
+/** What became of the paper that was to be made with a call's save. `said`: what became of the request for a special order, in words. */
 export interface Raised {
   /** What became of the paper that the call had already. */
   followed?: Followed | null

@@ -21,7 +21,7 @@ export interface VisitJob {
    * next save deletes the call that was left under the former id.
    */
   strays?: { id: string; updated_at: string }[]
-  /** The call as its sheet has read it, so that other people's changes stay. Without `known` the whole call is written. */
+  /** The call as its count sheet has read it, so that other people's changes stay. Without `known` the whole call is written. */
   known?: KnownCall
   /** Whether the save was held on the device: a later save may have changed the same figures in the meantime. */
   waited?: boolean
@@ -63,7 +63,7 @@ export interface DocumentsJob {
   account_id: string
   visitId: string
   docs?: HeldDocument[]
-  /** What the call ordered when its paper was made, by the part's key. */
+  /** How many of each part the call ordered when its paper was made. */
   orderSnap?: Record<string, number>
   /** The way in which the store pays when it signs; null if it pays within 30 days. */
   pay?: string | null
@@ -76,7 +76,7 @@ export interface NoAnswer {
   offline: true
   /** The server answers, but the database had no time for the work, or met an error of its own. */
   busy?: boolean
-  /** Only outcomes with an answer have it. */
+  /** Never set: only an answer tells whether the work was done. */
   ok?: undefined
 }
 /** The outcome of a send that was refused. */
@@ -87,7 +87,7 @@ export interface Refused {
   where?: string
   /** The HTTP status. It tells a lost login (401) from a refusal of the work. */
   status: number
-  /** Only `NoAnswer` has it. */
+  /** Never set: only the outcome without an answer (`NoAnswer`) is `offline`. */
   offline?: undefined
 }
 /** `saved`: the call is on file all the same, without what was refused. */
@@ -99,9 +99,9 @@ export interface VisitSent {
   ok: true
   /** The call as it is on file now. */
   saved: Row<'rn_visits'>
-  /** Its lines as they are on file now. */
+  /** The call's lines as they are on file now. */
   rows: VisitJob['rows']
-  /** Whether somebody else had saved the call since it was opened, so that more is on file than its sheet shows. */
+  /** Whether somebody else had saved the call since it was opened, so that more is on file than its count sheet shows. */
   merged: boolean
   /** The figures that somebody else had changed as well, each to another value. */
   clashes?: Clash[]
@@ -111,7 +111,7 @@ export interface VisitSent {
   followed?: Followed | null
   /** What became of the paper that was raised together with the save. */
   raised?: Raised
-  /** Only `NoAnswer` has it. */
+  /** Never set: only the outcome without an answer (`NoAnswer`) is `offline`. */
   offline?: undefined
 }
 /** The outcome of sending a call's paper. */
@@ -123,7 +123,7 @@ export interface DocumentsSent {
   followed?: Followed | null
   /** Money that pays the store's next invoice. */
   waiting?: Row<'rn_waiting_money'>[]
-  /** Only `NoAnswer` has it. */
+  /** Never set: only the outcome without an answer (`NoAnswer`) is `offline`. */
   offline?: undefined
 }
 
@@ -137,8 +137,8 @@ interface Answer {
 }
 
 /**
- * Waits for an answer. The send stops if there is none, or if nobody is signed in any more. With `where`, it stops after any other refusal, too. The
- * device's copy is no answer here.
+ * Waits for an answer; the device's copy is none. The send stops if nothing answers, or if nobody is signed in any more. `where`: the words to put
+ * before the backend's own after a refusal. With these words, every refusal stops the send.
  */
 async function answerOrStop<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
   const answer = await request
@@ -176,7 +176,7 @@ interface CallSaved {
   now?: string
   /** Parts that the save has added to the store's shelf. */
   shelf?: { id: string; part_no: string }[]
-  /** Which change of the shelf was refused. The call itself is saved. */
+  /** Which change of the store's shelf was refused: the stock levels, or the parts that would join it. The call itself is saved. */
   unshelved?: { of: 'levels' | 'joining'; why: string }
   /** What became of the call's existing paper; null where there is none. */
   followed?: Followed | null
@@ -192,13 +192,13 @@ interface CallMerged extends CallSaved {
   clashes: Clash[]
 }
 
-/** The ids of the lines that the sheet has read, and that were taken off there. */
+/** The ids of the lines that the count sheet has read, and that were taken off there. */
 const removedLines = ({ rows, known }: VisitJob) =>
   known?.rows.map(({ id }) => String(id)).filter(id => !rows.some(row => row.id === id))
 
 /** Saves a call in a single request. With several, lines of an older save that is still on its way could land among the new ones. */
 async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
-  /** `known`: the call as its sheet has read it. `parRows`: parts whose stock level has changed. */
+  /** `known`: the call as its count sheet has read it. `parRows`: parts whose stock level has changed. */
   const { head, rows, known, parRows, newShelfRows = [] } = job
   const { data } = await answerOrStop(
     client.rpc('rn_visit_save', {
@@ -215,7 +215,7 @@ async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
 
 /** Saves a call and makes its paper, both in a single request. */
 async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, requests }: Raise): Promise<CallSaved> {
-  /** `known`: the call as its sheet has read it. `parRows`: parts whose stock level has changed. */
+  /** `known`: the call as its count sheet has read it. `parRows`: parts whose stock level has changed. */
   const { head, rows, known, parRows, newShelfRows = [] } = job
   const request = client.rpc('rn_paper_raise', {
     p_visit: head.id,
@@ -245,7 +245,7 @@ async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise
   while (answer.newer && job.known) {
     /** The call and its lines as somebody else has saved them, and that person's name. */
     const { visit, newer, by = null } = answer
-    /** The state on file that this save has met. */
+    /** What is on file now: the call as somebody else has saved it. */
     const met = { at: visit.updated_at, head: visit, rows: newer }
     const serverNow = answer.now ? Date.parse(answer.now) : rnTrueNow()
     const mergedJob = mergedIntoNewer(job, met, serverNow, Math.max(0, rnTrueNow() - serverNow))

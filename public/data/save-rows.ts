@@ -26,7 +26,7 @@ const isList = (value: unknown): value is (Fields & { id: string })[] => Array.i
  */
 export const inDoubt = <T>(known: T, sent: T): T => doubted(known, sent) as T
 
-/** As `inDoubt`, for a single field as well as for a row or a list of rows. */
+/** What is known of a field, a row or a list of rows after `sent` was sent in place of `known` and got no answer. */
 function doubted(known: unknown, sent: unknown): unknown {
   if (isSame(known, sent)) return known
   if (isList(known) && isList(sent)) {
@@ -75,7 +75,7 @@ export interface FormRow<Name extends keyof Tables> {
  */
 export const tellsOutcome = ({ status = 200 }: { status?: number }): boolean => status > 0 && status < 500
 
-/** For a write that got no answer. */
+/** The message when a write got no answer. */
 export const NO_ANSWER = 'No answer, so it may or may not have been done. You will see once you are back in signal.'
 
 /** The message when a login may not change a row. The database then leaves the row as it is, without an error. */
@@ -93,7 +93,7 @@ interface FieldState {
 
 /** What is known of each row's fields since a form was filled with them, by the row's key (`rowKey`) and the field's name. */
 const fieldStates = new Map<string, Map<string, FieldState>>()
-/** The name of the field in `fieldStates` that tells whether there is such a row. */
+/** The name under which `fieldStates` notes whether the row itself exists, as if that were one more field. */
 const THERE = ''
 /** Under which key `fieldStates` has a row. In this file, such a key is called `place`. */
 const rowKey = (table: string, key: object) => `${table} ${JSON.stringify(key, Object.keys(key).sort())}`
@@ -122,7 +122,7 @@ function boxOf(place: string, field: string, known: unknown, reads: unknown): Bo
   /** What is known of the field. If the form was filled with another value since, only that value counts. */
   const state = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
   const means = isSame(reads, filled) ? state.stands : reads
-  // Fields marked by `asSeen` are always sent.
+  // A field that `asSeen` has marked is always sent: it must still be on file as the form showed it.
   const isSeen = isDoubt(known) && !sent.length
   const isChanged = isSeen || state.sent.length > 0 || !isSame(reads, filled)
   // A form without boxes for a row may hand back what it knew of it, doubts included: a doubt is no change.
@@ -194,7 +194,7 @@ function rowToSend<Name extends keyof Tables>(
   const seen = statesOf(
     boxes.filter(([field]) => knownFields === null || field in (knownFields ?? {}) || before?.has(field)),
   )
-  /** What is noted of the row besides what is sent. */
+  /** What is needed of the row once the answer has come: its key in `fieldStates`, and its boxes. */
   const sending = { place, boxes: new Map([[THERE, there], ...boxes]) }
   if (!now) return { ...sending, row: { key, changes: undefined, seen, gone: true } }
   const changes = { ...Object.fromEntries(boxes.map(([field, { means }]) => [field, means])), ...along }
@@ -229,7 +229,7 @@ function remember({ place, row, boxes }: RowToSend, answer: { status?: number })
 interface OthersChange {
   /** The columns that find the row on file. */
   key: Fields
-  /** Empty when the row is gone. */
+  /** The column that has changed; empty when the row is gone. */
   field: string
   /** The value on file now; undefined when the row is gone. */
   stands?: unknown
@@ -289,13 +289,13 @@ interface Saved<Name extends keyof Tables> {
   others?: OthersChange[]
 }
 
-/** For a row that the form has shown, and that is no longer on file. */
+/** The message when a row that the form has shown is no longer on file. */
 export const DELETED = 'Somebody has deleted this.'
 
 /**
  * The one way for a form to write. It writes what was changed there, takes off what was taken off, and leaves other people's changes alone. If
  * somebody else has changed the same field since the form read it, nothing is written, and the error says so. What got no answer is written again by
- * the next save; a form that says whether it has unsaved work keeps `inDoubt` as its known state.
+ * the next save. A form that tells by itself whether it has unsaved work notes such values with `inDoubt`.
  */
 export async function saveRows<Name extends keyof Tables>(
   client: Client,

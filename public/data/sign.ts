@@ -23,7 +23,7 @@ export type CallPaper = Pick<
   | 'voided_at'
   | 'created_at'
 > & {
-  /** A fingerprint of all that is signed for, as in `PaperView`. */
+  /** A fingerprint of all that is signed for. It goes back with the signature, so that nobody signs for what they haven't seen. */
   mark: string
   lines: Pick<Row<'rn_invoice_lines'>, 'part_no' | 'qty' | 'unit_price' | 'amount'>[]
   /** The document's payment, which the next signature can still change. */
@@ -76,7 +76,7 @@ export interface PaperView extends VanCheck {
   signers: Signer[]
   /** Money that waits at the store, and pays its next invoice first. */
   waiting: Row<'rn_waiting_money'>[]
-  /** The kind of each product on the document, by its id. */
+  /** The kind of each product on the document, by the product's id. */
   kinds: Record<string, string | null>
 }
 
@@ -93,7 +93,7 @@ export interface Signature {
   /** The document that is open on the screen comes first. Paper that was signed without signal has no mark. */
   docs: {
     id: string
-    /** A fingerprint of all that is signed for, as in `PaperView`. */
+    /** The fingerprint of the document as the person has seen it. If the document has changed since, it isn't signed. */
     mark?: string
     /** The number of the store's purchase order. */
     customer_po?: string | null

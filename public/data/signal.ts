@@ -1,4 +1,4 @@
-// Finds out whether the backend answers. Only an answer can tell: on a shop's wifi that leads nowhere, no request ever fails.
+// Finds out whether the backend answers. Only an answer can tell: on a store's wifi that leads nowhere, no request ever fails.
 import { tab } from '../theme/index.ts'
 import { hearClock } from './clock.ts'
 import { RN_DATA } from './ledger.ts'
@@ -21,13 +21,13 @@ const RN_WRITE_MS = 15_000
  * device.
  */
 const RN_OFFLINE_HOLD = 20_000
-/** How often an offline page asks whether anything answers again, because signal may last for seconds, and how long it waits for that. */
+/** How often an offline page asks whether anything answers again, because signal may last for seconds, and how long it waits for the answer. */
 const RN_PROBE_EVERY = 3000
 const probeLimit = 8000
 /** How soon a read that failed is asked for again. */
 const RN_AGAIN_MS = 5000
 
-/** For how long after an answer no request is held back (`holdBack`). */
+/** For so long after an answer, no request has to wait. While nothing answers, `holdBack` lets only two go ahead. */
 const RN_FRESH_MS = 2000
 
 /**
@@ -177,7 +177,7 @@ export function rnFailsAlone(address: string): boolean {
   return !RN_DATA.wasOffline && !!known && !known.status && known.at < line.heardAt
 }
 
-/** Plans another try of the reads that have failed. It is for failures without an outage: nothing will announce that one is over. */
+/** Plans another try of the reads that have failed. Only failures without an outage need it: after an outage, they are tried again anyway. */
 export function rnRetryLater(): void {
   retryTimer ??= window.setTimeout(() => {
     retryDelay = Math.min(2 * retryDelay, 60_000)
@@ -218,7 +218,7 @@ const isFromBackend = ({ status, headers, ok }: Response) =>
 /** For each request that waits until anything answers, the function that lets it go. */
 const heldRequests = new Set<() => void>()
 
-/** Sets `line.unheard`, also for the pages that follow in this tab. */
+/** Notes how many requests were sent since anything last answered (`line.unheard`), also for the pages that follow in this tab. */
 function noteUnheard(n: number): void {
   if (line.unheard !== n) tab.write('rn.unheard', String(n))
   line.unheard = n

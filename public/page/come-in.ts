@@ -64,7 +64,7 @@ export const readCoverage = () =>
       .lte('starts_on', rnToday()),
   )
 
-/** Whether only others cover this territory. Its name is open to everybody, but not what is in it: without this check a full one would look empty. */
+/** Whether only other people cover this territory. Everybody can read its name, but not its stores: without this check it would look empty. */
 export async function isOthersTerritory(
   territory: string,
   { id, role, territory_id }: Partial<Profile>,
@@ -131,7 +131,7 @@ interface Scope {
   TERRS: Territory[]
   /** The territories whose stores this login can read, and its own. */
   MYTERRS: Territory[]
-  /** Null while the page shows every territory. */
+  /** The territory that the page shows; null while it shows all of them. */
   TERR: Territory | null
   /** Whether the page shows every territory. */
   ORG: boolean

@@ -81,11 +81,11 @@ export async function withButtonOff<T>(id: string, doing: string | null, work: (
   })
 }
 
-/** Disables all buttons of a dialog while `work` runs: the answer belongs to what the dialog shows now. */
+/** Disables all buttons of a dialog while `work` runs, so that the dialog still shows the same thing when the answer comes. */
 export const withDialogOff = <T>(id: string, work: () => PromiseLike<T>): Promise<T> =>
   withControlsOff($(id).querySelectorAll<HTMLButtonElement>('button:enabled'), work)
 
-/** As `withDialogOff`, but nothing can be typed in the dialog either: what it shows is what is being saved. */
+/** Disables all buttons of a dialog while `work` runs, and lets nobody type in it: what the dialog shows is what is being saved. */
 export async function withDialogLocked<T>(dialog: string, work: () => PromiseLike<T>): Promise<T> {
   const body = $(dialog).querySelector<HTMLElement>('.body')!
   const restoreFocus = rememberFocus()
@@ -98,7 +98,7 @@ export async function withDialogLocked<T>(dialog: string, work: () => PromiseLik
   }
 }
 
-/** Makes a view inert while an act runs: the answer belongs to what the view shows now. */
+/** Makes a view inert while an act runs, so that the view still shows the same thing when the answer comes. */
 export async function withViewLocked<T>(view: string, work: () => Promise<T>): Promise<T> {
   const restoreFocus = rememberFocus()
   $(view).inert = true

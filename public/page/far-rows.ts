@@ -4,7 +4,7 @@
 /** How many rows above and below the visible ones are not clipped, for a finger that scrolls. */
 const spare = 8
 
-/** Call it with the new rows each time the list was drawn. */
+/** Clips the rows of a list that are far from the window. Call it with the new rows each time the list was drawn. */
 export function clipFarRows(rows: HTMLElement[]): void {
   const inSight = new Set<Element>()
   const watcher = new IntersectionObserver(entries => {

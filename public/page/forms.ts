@@ -30,7 +30,7 @@ export function fill(form: string, values: Record<string, Value>, whenFilled?: (
 }
 
 /**
- * Fills all of these controls or none, because together they say one thing. While one of them has the focus, somebody is about to type there, so
+ * Fills all of these controls or none, because they only make sense together. While one of them has the focus, somebody is about to type there, so
  * filling waits until they leave it.
  */
 export function fillTogether(form: string, values: Record<string, Value>, whenFilled = () => {}): void {
@@ -100,7 +100,7 @@ interface FormSave<Name extends keyof Tables> {
   typed: Record<string, Value>
   /** Turns what the controls hold into columns. It is called for what is typed now, and for what the form was filled with. */
   columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
-  /** Given if there is a row: the columns whose value there differs from what the form was filled with. Null when nobody knows what is there. */
+  /** The columns whose value on file differs from what the form was filled with. Null when nobody knows what is there; missing if there is no row. */
   known?: Partial<Insert<Name>> | null
   /** Whether these values need no row. If there is a row, it is deleted. */
   needsNoRow?: (typed: Record<string, Value>) => boolean

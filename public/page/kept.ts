@@ -52,7 +52,7 @@ export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Messa
   // Read again for the device's copy, which would otherwise still count this money when there is no signal.
   await rnWaitingMoney(client, waiting[0]!.account_id)
   if (error) return [`${sumText} may still be on the check-in, where you can say it again: ${error.message}`, 'busy']
-  // The answer is 0 when somebody has said so before, or when the money has paid an invoice meanwhile.
+  // The answer is 0 if somebody has already said that the money was not kept, or if it has paid an invoice meanwhile.
   return [Number(data) ? `${money(data)} is off the check-in.` : `${sumText} was already settled.`, 'ok']
 }
 

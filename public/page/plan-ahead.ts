@@ -3,7 +3,7 @@ import { rnToday } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 import { client } from './client.ts'
 
-/** Plans once a day on each device. If that fails, the next page that needs the plan tries again. */
+/** Plans a territory's calls, once a day on each device. If that fails, the next page that needs the plan tries again. */
 export async function planAhead(territory: string): Promise<void> {
   const today = rnToday()
   const plannedMark = `${today} ${territory}`

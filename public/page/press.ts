@@ -26,7 +26,7 @@ for (const begin of ['pointerdown', 'mousedown'] as const)
   addEventListener(
     begin,
     ({ isTrusted, button, target }) => {
-      // A press on the keypad needn't wait: a redraw doesn't move its keys.
+      // Nothing has to wait for a press on the keypad: a redraw doesn't move its keys.
       isPressing = isTrusted && button === 0 && !(target as Element).closest('.rn-keypad')
     },
     true,

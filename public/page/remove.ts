@@ -13,7 +13,7 @@ export interface Removal {
   work?: () => Promise<unknown>
   /** Runs after the dialog has closed. */
   run: () => unknown
-  /** A word that has to be typed first. */
+  /** A word that the person has to type before the button works. */
   word?: string | false
   /** The word that has to be typed may be in small letters, too. */
   anyCase?: boolean

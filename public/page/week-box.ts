@@ -3,7 +3,7 @@ import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay }
 import { element, html, type Markup } from '../theme/index.ts'
 import { onDateChosen } from './controls.ts'
 
-/** What the page does for the box. Each `week` is named by its last day. */
+/** What the page does when another week is chosen in the box. Each `week` is named by its last day. */
 interface WeekSteps {
   /** Reads a week and shows it. */
   load: (week: string) => Promise<unknown>

@@ -17,15 +17,15 @@ export function refusal({ data, error }: Answer, rows = 1): string | null {
 }
 
 /**
- * As `refusal`, for new rows with ids that were made on this device. Browsers repeat a request by themselves when its connection breaks: an id that
- * is taken tells that the first request was done.
+ * Why new rows could not be written, or null. Their ids were made on this device. Browsers repeat a request by themselves when its connection breaks:
+ * an id that is taken tells that the first request was done.
  */
 export const insertRefusal = (answer: Answer, rows = 1): string | null =>
   answer.error?.code === '23505' ? null : refusal(answer, rows)
 
 /**
- * As `refusal`, for a delete. Rows that are gone are no failure, whoever deleted them: without an answer, or when fewer rows came back than expected,
- * `readLeft` reads which are still there.
+ * Why rows could not be deleted, or null. Rows that are gone are no failure, whoever deleted them: without an answer, or when fewer rows came back
+ * than expected, `readLeft` reads which are still there.
  */
 export async function deleteRefusal(
   answer: Answer,
@@ -39,8 +39,8 @@ export async function deleteRefusal(
 }
 
 /**
- * Corrects the answer to a change. The change was made, too, if its answer was lost, or if the browser sent it twice and the second request found
- * nothing left to change. `readChanged` reads the rows that are as the change wanted them.
+ * Finds out whether a change was made if its answer doesn't tell: the answer was lost, or the browser sent the change twice, and the second request
+ * found nothing left to change. If `readChanged` finds rows that are as the change wanted them, its answer counts.
  */
 export async function confirmChange<A extends Answer>(answer: A, readChanged: () => PromiseLike<A>): Promise<A> {
   if (tellsOutcome(answer) && (answer.error || answer.data?.length)) return answer

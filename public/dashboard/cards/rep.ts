@@ -130,7 +130,7 @@ function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }:
   </section>`
 }
 
-/** Both cards, or why their figures could not be read. */
+/** The cards for the present week's payouts and for its check-in period, or why their figures could not be read. */
 function repCards(rep: RepWeek): Markup {
   if (rep.err !== null)
     return html`<section class="card"><p class="msg">Could not read this week: ${rep.err}</p></section>`

@@ -49,7 +49,7 @@ function turnedInCard(): Markup {
     ${!territories.length && html`<p class="muted">No territory with accounts to report on.</p>`}`
 }
 
-/** Also called when the card is unfolded: before that it has no width by which it could be scrolled. */
+/** Draws which check-in sheets were turned in. Called again when the card is unfolded: before that it has no width by which it could be scrolled. */
 export function drawTurnedIn(): void {
   $('turnedIn').hidden = page.UNREAD.includes('the check-in sheets')
   draw($('turnedIn'), turnedInCard())

@@ -1,7 +1,7 @@
 // The card that takes the place of the quota tracker's numbers when there are none.
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 
-/** Shows the card with these words. Null shows the numbers again. */
+/** Shows a card with these words in place of the tracker's numbers. Null shows the numbers again. */
 export function note(words: Markup | null): void {
   $('quotaNote').hidden = !words
   $('quotaTiles').hidden = !!words

@@ -155,7 +155,7 @@ const spanOf = ({ weeks }: Progress) => `${mmdd(weeks[0])} – ${mmdd(weeks.at(-
 /** The table with all three goals. `rate` and `oemRate`: the quarterly bonuses, as shares of the sales. */
 function wideTable({ sales, bonus, oem }: Reckoning, rate: number, oemRate: number): Markup {
   const row = (quarter: Quarter, i: number) => {
-    /** The same quarter, compared with the other two goals. */
+    /** The same quarter, compared with the bonus quota and with the OEM quota. */
     const [ofBonus, ofOem] = [bonus.quarters[i]!, oem.quarters[i]!]
     return html`<tr class="${quarter.state}">
       <td>Q${quarter.n}<small>${spanOf(quarter)} · ${quarter.weeks.length} wks</small></td>

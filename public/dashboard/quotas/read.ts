@@ -14,7 +14,7 @@ import { termColumns, termsOf } from './terms.ts'
 export const whyUnread = (answer: ReadResult): string | null =>
   isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL)
 
-/** Reads the distributor's own terms; until then the usual ones apply. Answers whether they are known. */
+/** Reads the distributor's own terms for bonuses; until then the usual ones apply. Answers whether the distributor's terms are known. */
 export async function readTerms(): Promise<boolean> {
   const answer = await client
     .from('rn_distributor_settings')

@@ -6,10 +6,10 @@ import { planWeeks, quartersOf, type Plan } from './years.ts'
 /** Some weeks of a year against their goal. `weeks` are the days on which they end. A week is over the day after its end. */
 export interface Progress {
   weeks: string[]
-  /** What was sold in these weeks, and what should be; `goal` is null if nobody has entered one. */
+  /** What was sold in the weeks, and what should be sold in them; `goal` is null if nobody has entered one. */
   sales: number
   goal: number | null
-  /** Below 0 once the goal is exceeded. */
+  /** What is still to be sold: below 0 once the goal is exceeded, null without a goal. */
   remaining: number | null
   /** How many of the weeks are over, and how many are left. */
   gone: number

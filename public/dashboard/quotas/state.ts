@@ -7,7 +7,7 @@ import { YEAR_START, type Plan } from './years.ts'
 export const quotas = {
   /** Whether this login may enter goals. */
   CAN_SET: false,
-  /** The terms that a new year starts out with, and why the distributor's own terms could not be read. */
+  /** The terms for bonuses that a new year starts out with, and why the distributor's own terms could not be read. */
   TERMS: usualTerms,
   TERMS_ERR: null as string | null,
   /** Month and day on which fiscal years begin, as in "11-01". */

@@ -14,7 +14,7 @@ import { keepStored, quotas } from './state.ts'
 import { drawWeeks } from './weeks.ts'
 import { fiscalDay1, fiscalYearOf, pickPlan, planWeeks, type Plan } from './years.ts'
 
-/** What was read for `quotas`. */
+/** What was read of a territory's goals and sales, to be put into the tracker's record (`quotas`). */
 interface Found {
   /** The territory's years that have quotas, and the one to show. */
   PLANS: Plan[]

@@ -62,7 +62,7 @@ function rowsHtml({ sales, oem }: Reckoning): Markup {
   )}`
 }
 
-/** Redraws the rows. Those that were there stay the same elements, and so does the box in use. */
+/** Redraws the table of weeks. Rows that were there before stay the same elements, and so does the box in use. */
 export function drawWeeks(reckoning: Reckoning): void {
   drawRows($('weekRows'), rowsHtml(reckoning))
   rnKeypad.claim($('weekRows'))

@@ -13,7 +13,7 @@ import { review, reviewHtml, type Review } from './review.ts'
 interface Pending extends Review {
   /** The id for the year, if the workbook sets up a new one. */
   id: string
-  /** Whether that year has been saved. If its weeks then fail, the next press writes only these. */
+  /** Whether the new year has been saved. If saving its weeks fails after that, the next press writes only the weeks. */
   isSetUp: boolean
 }
 

@@ -18,7 +18,7 @@ export interface Review {
   first: string
   /** The weeks that will be written. */
   write: BookWeek[]
-  /** How many of the weeks in `write` are stored like this already. */
+  /** How many of the weeks to write are stored with the same figures already. */
   unchanged: number
   /** Weeks of the workbook that are not written, because somebody has typed their figures. */
   kept: BookWeek[]
