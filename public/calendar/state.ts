@@ -62,7 +62,7 @@ export const page = {
   ORG_PEOPLE: new Map<string, Person>(),
   /** The territories of each sales manager: a notice can be for all of them. */
   ORG_GROUPS: [] as ManagerGroup[],
-  /** The ids of the territories that a sales manager oversees. `ORG_TERRS` may hold more. */
+  /** The ids of the territories that the signed-in person oversees as a sales manager. `ORG_TERRS` may hold more. */
   ORG_OWN: [] as string[],
 
   /** Incentives paid, by store and week ending (`storeDayKey`), for the weeks that `SPIFFWEEKS` names. */
@@ -80,9 +80,9 @@ export const page = {
   /** The day that is highlighted. */
   SEL: null as string | null,
 
-  /** `az`: the pool is sorted by name. `last`: by the day of the last call. */
+  /** How the list of stores beside the days (the pool) is sorted. `az`: by name. `last`: by the day of the last call. */
   POOL_SORT: device.read('rnPoolSort') === 'az' ? 'az' : 'last',
-  /** Whether the pool lists the stores that were hidden from it, instead of the others. */
+  /** Whether the list of stores beside the days (the pool) shows the hidden ones, instead of the others. */
   SHOW_HIDDEN: false,
 
   /** Whether somebody is picking days, to move their calls. */
@@ -91,7 +91,7 @@ export const page = {
   PICKED: new Set<string>(),
 }
 
-/** `view`: something has changed that the page draws. `drawn`: the days and their cards are new elements. */
+/** The page's events. `view`: something has changed that the page draws. `drawn`: the days and their cards were drawn, and are new elements. */
 export const { changed, whenChanged } = changes<'view' | 'drawn'>()
 
 /** Ends when the press on the calendar is over; null if there is none. */

@@ -27,7 +27,7 @@ interface Sums {
   inc: number
 }
 
-/** The headings of `soldCells` and `paidCell`. */
+/** The headings for what was invoiced, the distributor's share of it (V&O), the incentive in the prices, and what a store's people were paid. */
 export const soldHeadings = html`<th class="n">Invoiced</th><th class="n below">V&amp;O</th><th class="n below">Spiff collected</th>
   <th class="n below">Spiff paid</th>`
 
@@ -35,7 +35,7 @@ export const soldHeadings = html`<th class="n">Invoiced</th><th class="n below">
 export const soldCells = ({ amt, net, inc }: Sums): Markup => html`<td class="n">${amt ? money(amt) : '—'}</td>
   ${beneath('V&O', !!amt && money(net))}${beneath('Spiff collected', !!amt && money(inc))}`
 
-/** The sums of these rows, in the columns of `soldCells`. */
+/** The totals of `rows`: what was invoiced, the distributor's share of it (V&O), and the incentive in the prices. */
 export const soldTotals = (rows: Sums[]): Markup => html`<td class="n">${money(totOf(rows, 'amt'))}</td>
   ${beneath('V&O', money(totOf(rows, 'net')))}${beneath('Spiff collected', money(totOf(rows, 'inc')))}`
 

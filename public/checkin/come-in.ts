@@ -25,7 +25,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   // The territory that the page will most likely show: it is read ahead.
   const home = wantedTerritory ?? (rnLevel(role) === 'distributor' ? null : territory_id)
   if (home) readTerritoryFacts.begin(home)
-  // Which territory the page shows, or that it shows all of them; null if that is not settled yet.
+  // Which territory the page shows, or that it shows all of them. Null if the person is asked to pick one, or if the territories can't be read.
   const scope = await settleScope(me, wantedTerritory, {
     page: 'checkin.html',
     what: 'A check-in sheet is one territory’s week',

@@ -29,8 +29,8 @@ export const readTerritoryFacts = early(async (territory: string) => ({
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
 }))
 /**
- * Reads a week's sheet with its receipts, and the earlier sheets whose expenses it claims. `isOld`: another device has turned in or reopened a sheet,
- * so the period covers other weeks now.
+ * Reads a week's sheet with its receipts, and the earlier sheets whose expenses it claims. Answers `isOld` if another device has turned in or
+ * reopened a sheet: the period then covers other weeks.
  */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
   const nearWeeks = weeksAround(period)
@@ -94,7 +94,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     await rnLoadPeriods(client, page.ME?.distributor_id)
     return readTerritory(territory, week)
   }
-  // What was asked for, each with the name under which `UNREAD` lists it if it failed.
+  // The answers of the database, each with the name under which `UNREAD` lists it if it failed.
   const answers: [Unread, ReadResult][] = [
     ['accounts', accounts],
     ['sheet', saved.sheets],
@@ -154,7 +154,7 @@ export const load = newest(read, async (found, week) => {
   return !page.UNREAD.length
 })
 
-/** Runs an act that the person has just agreed to. If the sheet was being read again during the question, it is read to the end first. */
+/** Runs an act after the person has agreed to it in a dialog. If the sheet is being read again by then, the act waits for that. */
 export async function runAgreedAct(work: () => Promise<unknown>): Promise<void> {
   if (!maySaveNow()) await load(page.WEEK)
   await runAct(work)

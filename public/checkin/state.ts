@@ -81,5 +81,5 @@ export const page = {
   ORGDATA: null as OrgEntry[] | null,
 }
 
-/** `sheet`: a territory's week was read; `org`: the week of all territories was read; `busy`: a read or a save has begun or ended. */
+/** The page's events. `sheet`: a territory's week was read. `org`: that of all territories was read. `busy`: a read or a save has begun or ended. */
 export const { changed, whenChanged } = changes<'sheet' | 'org' | 'busy'>()

@@ -3,7 +3,7 @@ import { rememberFocus } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { changed } from './state.ts'
 
-/** The act that is under way; null if there is none. */
+/** The act that is under way, such as turning in the sheet; null if there is none. */
 let runningAct: Promise<unknown> | null = null
 /** The request that is saving something just now; null if there is none. */
 let runningSave: Promise<unknown> | null = null
@@ -21,7 +21,7 @@ export const savesDone = async (): Promise<void> => {
   while (runningSave) await runningSave
 }
 
-/** Runs an act, from the press to its last message, with all that it saves and reads. Presses during another act are ignored. */
+/** Runs an act, such as turning in the sheet: all that a press saves, reads and says. Presses during another act are ignored. */
 export async function runAct(work: () => Promise<unknown>): Promise<void> {
   if (!maySaveNow()) return
   const restoreFocus = rememberFocus()

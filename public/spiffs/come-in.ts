@@ -12,7 +12,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const readingWeekEnd = rnLoadWeekEnd(client, distributor_id)
   const wantedTerritory = rnParam('t') ?? (rnLevel(role) === 'distributor' ? null : territory_id)
   if (wantedTerritory) askAccounts.begin(wantedTerritory)
-  // Which territory the page shows, or that it shows all of them; null if that is not settled yet.
+  // Which territory the page shows, or that it shows all of them. Null if the person is asked to pick one, or if the territories can't be read.
   const scope = await settleScope(me, wantedTerritory, {
     page: 'spiffs.html',
     what: 'Payouts are submitted one territory at a time',

@@ -19,7 +19,10 @@ export type Payee = Pick<
   | 'dob'
 >
 
-/** A payment, with the person who gets it. `list_week`: the week that was turned in with this payment in its list for the bank; null without one. */
+/**
+ * A payment, with the person who gets it. `list_week`: the week whose list for the bank had this payment when that week was turned in; null if there
+ * is none.
+ */
 export type Payout = Pick<
   Row<'rn_spiff_lines'>,
   | 'id'

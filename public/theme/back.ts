@@ -14,8 +14,9 @@ interface Layer {
 const layers: Layer[] = []
 
 /**
- * Registers an overlay, once; of several open ones, the one that was registered first closes first. `hasEntry` is false for an overlay that adds no
- * entry to the browser's history: the Back that closes it has used up one of the page's own, which is given back.
+ * Lets Back close an overlay, such as a dialog. Called once for each. Of several open ones, the one that was registered first closes first.
+ * `hasEntry` is false for an overlay that adds no entry to the browser's history: the Back that closes it uses up an entry of the page, which is then
+ * restored.
  */
 export function rnBackLayer(isOpen: Layer['isOpen'], close: Layer['close'], hasEntry = true): void {
   layers.push({ isOpen, close, hasEntry })

@@ -1,4 +1,4 @@
-// Search boxes select what they hold when they take the focus; on touch screens no keyboard rises that nobody asked for.
+// A search box selects its text when it takes the focus. On touch screens, scripts can't open the keyboard for a box that nobody has tapped.
 
 const isSearch = (box: EventTarget | null): box is HTMLInputElement =>
   box instanceof HTMLInputElement &&

@@ -24,7 +24,7 @@ export function rnMakeCollapsible(which: HTMLElement | string | null, _startShut
   wired.add(card)
   card.addEventListener('click', event => {
     const target = event.target as Element
-    // The second click of a double click may hit the head because a button there has just gone.
+    // The second click of a double click is ignored: it may hit the card only because a button there has just gone.
     if (event.detail > 1 || target.closest(controls)) return
     if (card.classList.contains('shut') || headOf(card)?.contains(target)) toggle(card)
   })

@@ -33,7 +33,7 @@ function leaveTopmost(): void {
   const leaveIf = (yes: boolean) => {
     if (yes && openDialogs.has(dialog)) leave?.()
   }
-  // Without a question the dialog closes within this event: Back has to know at once whether it did, to put the history right.
+  // If the person isn't asked first, the dialog closes within this event: Back has to know at once whether it did, to correct the browser's history.
   if (typeof mayGo === 'boolean') leaveIf(mayGo)
   else void mayGo.then(leaveIf)
 }
@@ -50,7 +50,7 @@ export const layerOf = (box: Element): HTMLElement => box.closest('dialog') ?? d
 /** The element that last had the focus. A button that is disabled during its request has lost it by the time its dialog opens. */
 let lastFocused: HTMLElement | null = null
 
-/** Back is closing the dialog, and has spent its history entry. */
+/** Whether Back is just closing a dialog, and has used up the dialog's entry in the browser's history. */
 let isClosedByBack = false
 /** Whether `wire` has run. */
 let isWired = false

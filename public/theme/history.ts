@@ -7,7 +7,7 @@ export const isOwnEntry = (state: unknown): boolean =>
 /** Ends the step through the history that is under way. `stepsDone` resolves when all steps are done. */
 let endStep: (() => void) | null = null
 let stepsDone = Promise.resolve()
-/** A Back has used up the entry of a card that may stay open after all. */
+/** Whether a Back has used up the history entry of a card that may stay open after all. Then the card gets the entry back. */
 let isEntryOwed = false
 
 /** Adds an entry to the browser's history, for Back to use up. `mark`: the card or the overlay that this Back closes. */

@@ -16,7 +16,7 @@ const markupOf = (value: unknown): string => {
   return isMarkup(value) ? value.markup : esc(value)
 }
 
-// Only what `html` made counts: a record from the database that happens to have a field `markup` is text.
+// Only objects that `html` has made are markup. A record from the database that happens to have a field `markup` is text.
 const made = new WeakSet<object>()
 const isMarkup = (value: unknown): value is Markup => typeof value === 'object' && value !== null && made.has(value)
 
@@ -36,7 +36,7 @@ export function draw(host: Element, markup: Markup): void {
 /** For `redraw`: the markup that an element was last given, and how the browser writes it. */
 const lastDrawn = new WeakMap<Element, { markup: string; written: string }>()
 
-/** As `draw`, for content that has often not changed: then nothing is touched, because the browser would lay out the page again all the same. */
+/** Replaces what an element holds, but only if that has changed. Otherwise the browser would lay out the page again for nothing. */
 export function redraw(host: Element, content: Markup | string): void {
   if (typeof content === 'string') {
     if (host.textContent !== content) host.textContent = content

@@ -22,7 +22,7 @@ let timers: number[] = []
 let frame = 0
 /** Runs for a moment after the last read has ended, because another one often follows at once. */
 let settleTimer: number | undefined
-/** Ends the wait for `rnBarFly`. */
+/** Lets the code go on that waits until the bar has left the screen (`rnBarFly`); null if none waits. */
 let endFly: (() => void) | null = null
 /** The control that was last pressed. If a read begins soon after that, it turns busy. */
 let lastPress: { control: Element; at: number } | null = null

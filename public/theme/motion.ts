@@ -9,7 +9,7 @@ import { afterLoad, slideIn, watchAddress, watchDialogs, watchViews } from './wa
 export const RN_MOTION_MS = 230
 const RN_MOTION_EASE = 'cubic-bezier(.2,.8,.2,1)'
 
-/** From page to page, between the views of a page, and when a dialog opens. */
+/** What can be animated: going from page to page, changing the view of a page, and opening a dialog. */
 const animationKinds = ['pages', 'views', 'dialogs'] as const
 type AllowedAnimations = Record<(typeof animationKinds)[number], boolean>
 

@@ -13,7 +13,7 @@ export const rnShutSet = (): Set<string> => openedCards
 
 /** The card whose guard (`rnScreenGuard`) is being asked whether it may close. */
 let cardAsked: HTMLElement | null = null
-/** The card may close, and the page is on its way back through the browser's history. */
+/** Whether the page is going one step back in the browser's history, to close a card that may close. */
 let isGoingBack = false
 /** Notices when the card that fills the screen no longer shows. */
 let visibilityWatcher: IntersectionObserver | undefined
@@ -36,7 +36,10 @@ export function rnScreenWanted(): boolean {
   return innerWidth <= 900 || matchMedia('(pointer: coarse)').matches
 }
 
-/** Lets a card fill the screen. `keepHistory`: it replaces one that did, so it keeps that one's history entry and place, and doesn't slide in. */
+/**
+ * Lets a card fill the screen. `keepHistory`: it replaces another card that filled the screen. It keeps that card's history entry, is scrolled as
+ * far, and doesn't slide in.
+ */
 export function rnScreenOpen(card: HTMLElement, keepHistory = false): void {
   for (const other of everyScreen()) if (other !== card) returnToPage(other)
   card.classList.add('rnScreen')

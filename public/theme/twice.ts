@@ -28,7 +28,7 @@ function idOf({ target }: Event): string | undefined {
   return one?.dataset.id ?? one?.dataset.account
 }
 
-/** The last press that was no second one: when and where it was, what the screen showed, and the rows beside the pressed one. */
+/** The last press that wasn't the second of a double press: when and where it was, what the screen showed, and the rows beside the pressed one. */
 let firstPress = {
   at: -Infinity,
   x: 0,

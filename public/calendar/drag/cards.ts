@@ -1,4 +1,4 @@
-// Cards are dragged from the pool to a day, from day to day, and back to the pool. A tap on a card opens the store's visit.
+// A store's card can be dragged from the list of stores (the pool) to a day, from day to day, and back. A tap on the card opens the store's visit.
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { drop, skipCall, type Source } from './drop.ts'
@@ -14,7 +14,7 @@ function copyOf(card: HTMLElement): HTMLElement {
   return copy
 }
 
-/** What a press on a card does: the card can be dragged to a day, or back to the pool. */
+/** What a press on a card does: the card can be dragged to a day, or back to the list of stores (the pool). */
 function handlersFor(card: HTMLElement): PressHandlers {
   /** The ids of the store and of the planned call. A card in the pool has no call. */
   const { account, call } = card.dataset

@@ -14,7 +14,7 @@ import { dated, shortDay } from '../words.ts'
 import { reorder, settleAt } from './order.ts'
 import { moveOne, takeOff } from './place.ts'
 
-/** The card that was dragged: a store's from the pool, or that of a planned call. Both are ids. */
+/** What was dragged: a store from the list of stores beside the days, or a planned call. Both are ids. */
 export type Source = { account: string } | { call: string }
 
 const callWith = (id: string) => page.CALLS.find(call => call.id === id)
@@ -29,7 +29,7 @@ const seriesStart = (day: string): string => rnAddDays(day, 7 * Math.max(0, Math
 
 const ALREADY_HAPPENED = 'That call already happened — its date is a record now.'
 
-/** Moves a call to another day, if the rep wants it together with the later calls of its series. */
+/** Moves a call to another day. If the store's calls repeat, the rep is asked whether the later ones move along. */
 async function moveCall(call: Call, dropped: string, position: number): Promise<void> {
   const { id, account_id } = call
   const account = accountWith(account_id)
@@ -127,7 +127,7 @@ async function placeSeries(account: Account, day: string, position: number): Pro
     say(`${account.name} now calls ${everyWeeks(frequencyOf(account.id))} from ${dated(day)}.`)
 }
 
-/** Runs when a store's card was dragged from the pool to a day. If the store has a frequency, asks whether its series is meant, or a single call. */
+/** Plans a store that was dragged from the list of stores to a day. If it has a frequency, asks whether its series is meant, or a single call. */
 async function planFromPool(account: Account, day: string, position: number): Promise<void> {
   const { id, name } = account
   if (callOn(id, day)) return say(`${name} is already on ${dated(day)}.`, 'bad')

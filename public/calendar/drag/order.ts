@@ -57,7 +57,7 @@ async function applyOrder(list: Call[], always = false): Promise<void> {
 /** Gives a call another place within its day. `position`: how many cards lie above the new place, counting the moved one if it was above it. */
 export async function reorder(call: Call, position: number): Promise<void> {
   const route = routeOf(call.planned_on)
-  /** The call's place in the day's order, and below the new one. */
+  /** The call's place in the day's order. `to` is its new place there. */
   const from = route.indexOf(call)
   const to = position > from ? position - 1 : position
   if (from >= 0 && to !== from) await applyOrder(route.toSpliced(from, 1).toSpliced(to, 0, call))

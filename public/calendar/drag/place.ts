@@ -16,7 +16,7 @@ const updateCall = ({ id, planned_on }: ShownCall, values: Partial<Call>) =>
     .eq('status', 'planned')
     .select('id')
 
-/** The call keeps its `rule_date`, the day that its series wants, so the series puts no other call there. */
+/** Moves a single call. It keeps its `rule_date`, the day that its series wants, so the series puts no other call there. */
 export const moveOne = (call: ShownCall, day: string) => updateCall(call, { planned_on: day, pinned: true })
 
 /** Takes a call off its day. Its row stays, marked as skipped. */

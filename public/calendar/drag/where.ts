@@ -44,13 +44,13 @@ function marker(mark: string): (to?: Element | null) => void {
   }
 }
 
-/** Marks the day, or the pool, that would take the card. */
+/** Marks the day, or the list of stores (the pool), that would take the dragged card. */
 const markTarget = marker('target')
 /** Marks the card above which the dragged one would land. `markEnd` marks a day at the end of which it would land. */
 const markBefore = marker('before')
 const markEnd = marker('end')
 
-/** Marks the day, or the pool, that would take the card if it were dropped now. */
+/** Marks what would take the dragged card if it were dropped now: the day or, with `isPool`, the list of stores. */
 export const showTarget = (day: string | null, isPool = false): void => markTarget(isPool ? $('pool') : dayBox(day))
 
 /** Marks the place in a day's route at which the card would land. Without a day, it takes the mark off. */

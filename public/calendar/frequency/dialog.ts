@@ -11,7 +11,7 @@ import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { dated, shortDay } from '../words.ts'
 import { writeFrequency } from './write.ts'
 
-/** The id of the store that is asked about, and the call whose card was pressed. */
+/** The id of the store whose frequency the dialog changes, and the planned call on whose card the dialog was opened. */
 let FREQ_FOR: { account: string; call?: Call } | null = null
 /** Whether a save seems to have failed. It may have worked, with only its answer lost, so the plan is read again when the dialog is closed. */
 let mayBeSaved = false

@@ -1,11 +1,11 @@
-// Takes a store out of the pool, or back into it. Its calls stay as they are.
+// Hides a store in the list of stores beside the days (the pool), or shows it there again. Its calls stay as they are.
 import { client } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { changePlan, inTurn } from '../change.ts'
 import { isHidden } from '../grid/members.ts'
 import { accountWith, page } from '../state.ts'
 
-/** Hides a store from the pool, or shows it there again. */
+/** Hides a store in the list of stores (the pool), or shows it there again. */
 const toggleHide = (id: string): Promise<unknown> =>
   inTurn(async () => {
     const account = accountWith(id)

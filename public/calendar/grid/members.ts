@@ -2,7 +2,7 @@
 import type { Row } from '../../data/index.ts'
 import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 
-/** What the pool is made from: a part of the page's record. `SETTINGS` and `LASTVISIT` (the day of the last call) are by the store's id. */
+/** What the list of stores (the pool) is made from. `SETTINGS` and `LASTVISIT` (the day of the last call) are by the store's id. */
 interface Pool {
   ACCTS: Account[]
   SETTINGS: Map<string, Pick<Row<'rn_account_settings'>, 'in_call_pool' | 'internal_kind'>>
@@ -13,15 +13,15 @@ interface Pool {
   SHOW_HIDDEN: boolean
 }
 
-/** Whether somebody has hidden the store from the pool. Stores without a setting are in the pool. */
+/** Whether somebody has hidden the store in the list of stores (the pool). Stores without a setting are listed. */
 export const isHidden = ({ SETTINGS }: Pick<Pool, 'SETTINGS'>, id: string): boolean =>
   SETTINGS.get(id)?.in_call_pool === false
 
-/** `filter`: what was typed into the pool's search box. */
+/** Whether a store's name contains what was typed into the search box (`filter`). */
 export const matchesSearch = (name: string, filter: string): boolean =>
   name.toLowerCase().includes(filter.trim().toLowerCase())
 
-/** The stores that the pool lists: either the hidden ones or all others. */
+/** The stores that the list of stores (the pool) shows: either the hidden ones or all others. */
 export function poolMembers(pool: Pool): Account[] {
   const { ACCTS, SETTINGS, LASTVISIT, POOL_SORT, SHOW_HIDDEN } = pool
   // When the pool is sorted by last call, stores that were never called come first.

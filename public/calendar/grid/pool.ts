@@ -8,7 +8,7 @@ import { frequencyChip, nameLink } from './card.ts'
 import { redraw } from './days.ts'
 import { isHidden, matchesSearch, nextCalls, poolMembers } from './members.ts'
 
-/** `next`: the day of the store's next planned call. */
+/** A store's card in the list of stores. `next`: the day of the store's next planned call. */
 function poolCard({ id }: Account, next: string | undefined, today: string): Markup {
   return html`<div class="acct${next ? ' planned' : ''}" data-account="${id}">
     ${nameLink(id, id)}

@@ -21,7 +21,7 @@ export const newCall = (day: string): Planned => ({
  * later day, calls are added only from that day on, and these would be missing.
  */
 export function withUnwritten(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
-  /** The days on which the store has a call, and those for which its calls stand in the series. */
+  /** The days on which the store has a call, and those on which its series had wanted these calls. */
   const known = new Set(own.flatMap(({ planned_on, rule_date }) => [planned_on, rule_date]))
   /** The days on which the series wants a call, and has none. */
   const lacking = expectedDates(series, today, day).filter(due => !known.has(due))
@@ -29,8 +29,8 @@ export function withUnwritten(day: string, own: Planned[], series: Series | unde
 }
 
 /**
- * Of the planned calls of a store's series, the one that is closest to `day`. When the store's card is dragged from the pool to that day, this call
- * moves there.
+ * Of the planned calls of a store's series, the one that is closest to `day`. When the store is dragged from the list of stores to that day, this
+ * call moves there.
  */
 export const closestCall = (day: string, own: Planned[], today: string): Planned | undefined =>
   own

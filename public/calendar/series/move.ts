@@ -44,7 +44,7 @@ export async function moveSeries(account: string, day: string, call: Planned, ow
   return changeSeries(account, series.call_frequency_weeks, day, calls)
 }
 
-/** Runs when a store's card was dragged from the pool to a day: the store's series then runs from `day`, and its closest planned call moves there. */
+/** Makes a store's series run from `day`, the day to which the store was dragged. The planned call that is closest to that day moves there. */
 export function startSeriesOn(account: string, day: string): Promise<Answer> {
   /** The store's calls, also those of its series that have no row yet. */
   const own = withUnwritten(day, callsOf(account), page.SETTINGS.get(account), rnToday())

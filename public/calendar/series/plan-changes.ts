@@ -45,7 +45,7 @@ export interface PlanChanges {
   /** The calls to write, and those to delete. */
   add: { account: Account; day: string }[]
   drop: Call[]
-  /** Calls that were moved by hand and are back on the day that the series wants. They no longer need their pin. */
+  /** Calls that were moved by hand and are back on the day that the series wants. They no longer count as placed by hand (`pinned`). */
   unpin: Call[]
 }
 

@@ -21,7 +21,7 @@ const figureBoxes = ['f_ending_mileage', ...EXP_IDS]
 /** The ids of all boxes on the cover. */
 const boxNames = [...figureBoxes, 'f_van', 'f_notes']
 
-/** The columns of the sheet that these boxes fill. */
+/** The columns of `rn_week_checkins` that boxes on the cover fill with numbers. */
 type Column = 'ending_mileage' | 'exp_rings' | 'exp_auto' | 'exp_travel' | 'exp_gas' | 'exp_demo'
 /** The column that a box fills: its id without “f_”. */
 const columnOf = (box: string) => box.slice(2) as Column
@@ -56,7 +56,7 @@ export function fillBoxes(whenFilled: () => void): void {
   fill('cover', values, whenFilled)
 }
 
-/** Called before another week is shown: what is typed belongs to the old one. */
+/** Forgets what is typed in the boxes. Called before another week is shown. */
 export const forgetBoxes = (): void => forgetTyped('cover', boxNames)
 
 /** Whether a box holds something that is not saved. */
@@ -70,7 +70,7 @@ export interface TypedCover {
   van_no: string | null
   /** Everything that the boxes say, for a week that nobody has saved yet. */
   all: Written
-  /** What was typed. The rest of a saved sheet stays as another device may have left it. */
+  /** Only what was typed, for a sheet that is on file already: another device may have changed the rest of it. */
   touched: Written
   /** What was on file when the boxes were filled. `exp_rings` is null as long as the page fills the box "Rings" by itself. */
   known: Written

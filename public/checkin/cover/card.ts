@@ -50,7 +50,8 @@ function salesHtml(data: PeriodReading): Markup {
   // `beyond`: paid beyond the value of the documents. `elsewhere`: paid on documents that don't count here.
   const { cash, charge, total, roas, before, beyond, elsewhere } = splitOf(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
-  // These notes are left out unless all documents and lines were read: payments for missing ones would seem to be for nothing.
+  // Whether all documents and their lines were read. If not, payments for missing documents would seem to be for nothing, so the notes about such
+  // payments are left out.
   const isWhole = !page.UNREAD.some(what => ['allInv', 'lines'].includes(what))
   return html`<h3>Sales this week</h3>
     ${line('Cash / check', cash)}${line('Charge', charge)}
@@ -130,13 +131,13 @@ function drawCover(): void {
   $('coverAdp').textContent = money(adpOf(DATA))
   const cashToClaim = ringsDue(DATA.spiff)
   const exclusionWords = page.CARRIED.some(({ rings }) => rings) ? ', without what earlier weeks claim' : ''
-  // Without its first letter, which is a capital only where a sentence begins with it.
+  // The first letter, an S, is left out here: it is a capital only where a sentence begins with these words.
   const seededWords = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cashToClaim)}${exclusionWords}).`
   $('f_exp_rings').title = `S${seededWords} Blank claims nothing.`
   // Once an amount is saved in the box "Rings", it doesn't follow the cash payouts any more.
   const savedRings = page.SHEET?.exp_rings ?? null
   const ringsDiffer = savedRings !== null && Number(savedRings) !== cashToClaim
-  // The cash payouts of weeks that had been turned in before.
+  // The part of the cash payouts that belongs to earlier weeks: it was counted after these had been turned in.
   const lateCash = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
   // Whether a later sheet has claimed this week's expenses.
   const isClaimed = !!page.SHEET?.claim_week

@@ -32,8 +32,8 @@ const claimingWeek = ({ claim_week, submitted_at, week_ending }: Sheet): string 
   claim_week ?? (submitted_at ? null : week_ending)
 
 /**
- * The earlier sheets whose expenses this week's sheet has claimed or, while it is open, will claim when it is turned in. `first`: the earliest
- * `claimingWeek` of the sheets that an open one claims. The database works by the same rule.
+ * The earlier sheets whose expenses this week's sheet has claimed or, while it is open, will claim when it is turned in. `first`: the first day that
+ * counts in the sheet's check-in period. The database works by the same rule.
  */
 export function takenAlong(sheets: Sheet[], week: string, first: string): Sheet[] {
   const ownSheet = sheets.find(({ week_ending }) => week_ending === week)

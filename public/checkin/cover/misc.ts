@@ -51,7 +51,7 @@ export function fillMisc(): void {
     description: description ?? '',
     amount: amount === null ? null : Number(amount),
   }))
-  // What each receipt is compared with from now on.
+  // What each receipt is compared with from now on, to tell whether somebody has changed it on the screen.
   const known = knownNow(stored, page.MISC, savedWords)
   page.MISC = mergedReceipts(stored, page.MISC, savedWords)
   savedWords.clear()

@@ -7,7 +7,7 @@ import { load } from '../load.ts'
 import { page } from '../state.ts'
 import { runAct } from '../writing.ts'
 
-/** A line for each of these payments, with a button to say whether the money was kept. */
+/** A line for each payment whose document was voided later, with a button to say whether the money was kept. */
 export const waitingHtml = (): Markup[] =>
   page.WAITING.map(({ id, account_id, document_no, method, reference, amount }) => {
     const from = [

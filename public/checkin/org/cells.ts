@@ -7,7 +7,7 @@ export const terrLink = ({ terr }: OrgEntry): Markup =>
     ? html`<a href="checkin.html?t=${terr.id}" target="_blank" title="Open this territory's own check-in sheet to print its cover">${terr.name}</a>`
     : html`<span class="gold">${terr.name}</span>`
 
-/** The label for the totals of a table. Somebody may see only some territories. */
+/** The label for the totals of a table: "Your territories" for a person who works only some of them. */
 export const totalsLabel = (): string =>
   page.MYTERRS.length < page.TERRS.length ? 'Your territories' : 'Whole distributor'
 

@@ -16,7 +16,7 @@ const docsOf = ({ R }: OrgEntry): number => R.rows.flatMap(({ docs }) => docs).l
 
 const openerTitle = "Show this territory's calls"
 const opener = html`<button type="button" class="btn quiet sm noprint" aria-expanded="false" title="${openerTitle}" aria-label="${openerTitle}">›</button>`
-/** Takes the button's place where there are no calls to show. */
+/** Takes the place of the button that unfolds a territory's calls (`opener`) if there are none. */
 const noOpener = html`<i class="noprint"></i>`
 
 function rowHtml(entry: OrgEntry): Markup {
@@ -99,7 +99,7 @@ function alignSums(calls: HTMLTableElement): void {
 }
 
 function drawOrgSales(): void {
-  // This line is printed on every sheet. Nothing else there says what the sheets are about.
+  // This line is printed on every sheet of paper. Nothing else there says for which week and territories the figures are.
   $('everySheet').textContent = `Check-in — ${scopeWords(page)} · Week ending ${usDate(page.WEEK)}`
   draw($('salesCard'), html`${page.ORGDATA && orgSalesCard(page.ORGDATA)}`)
 }

@@ -21,7 +21,7 @@ export type Doc = Pick<
   | 'voided_at'
 >
 
-/** A line, with the week in which it counts. A document may count in one week and be taken off in another, with lines for both. */
+/** A line of a document, with the week in which it counts. A document may count in one week and be taken off in another, with lines for both. */
 export type DocLine = Pick<
   Row<'rn_invoice_lines'>,
   'id' | 'invoice_id' | 'part_no' | 'description' | 'product_id' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
@@ -35,7 +35,7 @@ export type Agreement = Pick<
   Row<'rn_equipment_agreements'>,
   'id' | 'account_id' | 'account_name' | 'agreement_date' | 'sheet_date' | 'status' | 'signed_at'
 >
-/** A machine on such an agreement. `cost`: what it was worth on the day it went out. */
+/** A machine that was lent on an agreement. `cost`: what it was worth on the day it went out. */
 export type Machine = Pick<Row<'rn_account_equipment'>, 'id' | 'agreement_id' | 'description' | 'part_no' | 'cost'>
 
 /** A rep's call at a store. `outcome_reason`: why nothing was sold. */
@@ -70,7 +70,7 @@ export interface PeriodReading extends Prices {
   lines: DocLine[]
   /** The payouts on the sheet, also cash of earlier weeks that came after their sheets were turned in. */
   spiff: SheetPayout[]
-  /** The payments of these weeks, for documents and on account. */
+  /** The payments of the period, for documents and on account. */
   pays: Payment[]
   /** Payments of earlier weeks for the completed documents. */
   earlier: Payment[]

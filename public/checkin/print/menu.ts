@@ -32,7 +32,7 @@ function printOne(card: HTMLElement): void {
   window.print()
 }
 
-/** Leaves the list of documents on the device for the new tab, which prints them in this order. */
+/** Stores the list of documents on the device. The tab that prints them all reads it there, and keeps its order. */
 function leaveListForTab(): void {
   const { PACK, WEEK, TERR } = page
   const label = `Week ending ${usDate(WEEK)} · ${TERR?.name} · ${counted(PACK.length, 'document')}`

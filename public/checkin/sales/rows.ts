@@ -40,7 +40,7 @@ export interface Sales {
   paidOemShown: number
   /** The ids of stores whose people were paid incentive, but that have no row, each with the sum. */
   orphanPaid: [account: string, amount: number][]
-  /** Documents that are neither completed nor void. */
+  /** How many documents are neither completed nor void. */
   notCounted: number
   /** What was put down to the territory's own throw-away accounts: all together and, in `by`, for each account by its name. */
   internal: { docs: number; amt: number; net: number; calls: number; by: Map<string, { amt: number; net: number }> }
@@ -50,7 +50,7 @@ export interface Sales {
 const earliest = (times: (string | null | undefined)[]): string | null =>
   times.flatMap(time => time || []).sort()[0] ?? null
 
-/** `internal`: the throw-away accounts, by id. Their calls get no rows, only sums. */
+/** Makes the rows of a period, with their sums. `internal`: the throw-away accounts, by id. Their calls get no rows, only sums. */
 export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal: ReadonlyMap<string, string>): Sales {
   const allCalls = allRows(d, accts).sort(bySeq)
   const storeCalls = allCalls.filter(row => !internal.has(row.account_id))

@@ -59,8 +59,8 @@ async function readAgain(): Promise<void> {
 }
 
 /**
- * The sums that were on the screen when the person pressed the button. They are noted then, because the sheet is saved and redrawn before it is
- * turned in. If the database has other sums by now, it refuses.
+ * The sums that were on the screen when the person pressed the button that turns the sheet in. They are noted at once, because the sheet is saved and
+ * redrawn before it is turned in. If the database has other sums by then, it refuses.
  */
 interface Seen {
   /** What the sheet claims in all. */
@@ -123,7 +123,7 @@ function reopenedWords(): string {
 
 async function reopen(): Promise<void> {
   const { id, submitted_at: turnedInAt } = page.SHEET ?? {}
-  // The sheet may have been read again during the question, and be open by now, or unknown.
+  // While the person was being asked, the sheet may have been read again. It may be open by now, or the reading may have failed.
   if (!id || !turnedInAt) return
   say('Reopening…', 'busy')
   const { error } = await runSave(() => client.rpc('rn_sheet_reopen', { p_sheet: id, p_seen: turnedInAt }))

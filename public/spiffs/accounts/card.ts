@@ -14,7 +14,7 @@ const rowHtml = ({ id, name }: Account, lines: Payout[] = []) => html`<tr>
 function drawAccounts(): void {
   $('cAccounts').hidden = page.ORG || page.FAILED !== null
   if (page.ORG) return
-  // By store: its payouts.
+  // The payouts of each store, by the store's id.
   const entered = grouped(page.LINES, ({ account_id }) => account_id)
   const liveStores = page.ACCTS.filter(({ id, archived_at }) => !archived_at && !page.INTERNAL.has(id))
   const doneCount = liveStores.filter(({ id }) => entered.has(id)).length

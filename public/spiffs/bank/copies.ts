@@ -18,7 +18,7 @@ export const setLists = (lists: BankList[]): void => {
   shownLists = lists
 }
 
-/** By week: the notes about earlier copies, as they were when the week was copied here. They stay on the page for the person who pastes the copy. */
+/** For each week that was copied on this page: what was known of earlier copies just before. It stays there for the person who pastes the list. */
 const notesBefore = new Map<string, EarlierCopy[][]>()
 
 /**

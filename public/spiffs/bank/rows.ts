@@ -73,7 +73,7 @@ export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string
     .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name) || a.note.localeCompare(b.note))
 }
 
-/** Whether this is a rebate without a card number. None is missing then: a store gets its rebate by check. */
+/** Whether this is a rebate without a card number. It needs none, because a store gets its rebate by check. */
 export const isRebate = ({ acct, type }: PayRow): boolean => !acct && rnPot(type) === 'rebate'
 
 const amountOf = (rows: PayRow[]) => toCents(sum(rows.map(({ amt }) => amt)))

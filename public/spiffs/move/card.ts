@@ -55,7 +55,7 @@ function drawRuns(): void {
   // People who are no longer on a run lose their tick there.
   for (const { run, people } of runsShown)
     tickedPeople.set(run.id, new Set(people.map(({ key }) => key).filter(key => tickedOn(run.id).has(key))))
-  // The page shows the week that was typed for this run, so the run has arrived there.
+  // A run's box doesn't keep a typed week that is now on the screen: usually the run was moved there, and is in that week already.
   for (const [run, week] of typedWeeks) if (week === page.WEEK) typedWeeks.delete(run)
   tell('moveMsg', '')
   $('cMove').hidden = !runsShown.length

@@ -7,7 +7,7 @@ import { load } from '../load.ts'
 import { isTurnedIn, nameOf, page } from '../state.ts'
 import { movesOnlyTicked, type PersonOnRun, type RunRow } from './runs.ts'
 
-/** The week in the run's box. Null if nothing can be moved to it: then a message says why. `isForPeople`: not the whole run moves. */
+/** The week that was typed to move a run to. Null if it can't move there: then a message says why. `isForPeople`: only some of its people move. */
 function weekToMoveTo(box: HTMLInputElement, isForPeople: boolean): string | null {
   // Words for the messages: about several people, or about one run.
   const [it, isIn, again] = isForPeople ? ['them', 'they are', 'Press it again.'] : ['it', 'it is', 'Press Move again.']

@@ -5,7 +5,7 @@ import type { Payout, Run } from '../state.ts'
 
 /** Somebody who is paid by a run, with their payouts on it. */
 export interface PersonOnRun {
-  /** Who it is, as `payeeOf` tells. */
+  /** The person's id, or the name on the payment if it has none. */
   key: string
   name: string
   lines: Payout[]

@@ -5,7 +5,7 @@ import type { Account, CashClaim, Payout } from '../state.ts'
 
 /** What the stores of one territory pay out in a week. */
 export interface TerritoryPayouts {
-  /** With a null `id`: the payouts of stores that are on none of the other territories here. */
+  /** The territory. Its `id` is null for the payouts of stores that are on none of the listed territories. */
   terr: { id: string | null; name: string }
   /** What the bank pays, by card or check. */
   rows: PayRow[]
