@@ -1,4 +1,4 @@
-// Reads what the page shows: lists and products first, then the prices, which take longer.
+// Reads what the catalogue shows: price lists and products first, then the prices, which take longer.
 import { isLive, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client, newest } from '../page/index.ts'
 import { rnSay } from '../theme/index.ts'

@@ -1,4 +1,4 @@
-// Prices are rows by date: one product can have several on a list, and the last whose day has come is in force.
+// The prices of products. A product can have several on one price list, each from a day on. The latest one that has begun is in force.
 import type { Row } from '../data/index.ts'
 
 /** A product's price on one list from a day on, and what a store pays its advisor and its technician for a sale. */

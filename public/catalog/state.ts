@@ -19,7 +19,7 @@ export const page = {
   /** All products, sorted by part number. */
   PRODUCTS: [] as Product[],
   LISTS: [] as PriceList[],
-  /** Why `PRODUCTS` or `LISTS` may be incomplete; null when both were read. */
+  /** Why products or price lists may be missing; null if all were read. */
   UNREAD: 'Nothing was read yet' as string | null,
   /** Each product's prices on every list, of every date. */
   MEMBERSHIP: new Map<string, Price[]>(),
@@ -27,7 +27,7 @@ export const page = {
   PRICES: 'loading' as 'loading' | 'read' | { failed: string },
   /** The day that decides which prices are in force. */
   TODAY: rnToday(),
-  /** The product that the detail shows, or is about to. */
+  /** The product that the form shows, or will show in a moment. */
   SEL: null as Product | null,
   /** The product whose kit contents the form shows; empty while they are being read. */
   FORM_OF: '',
@@ -35,7 +35,7 @@ export const page = {
   KIT: null as Component[] | null,
   /** What the form held when it was drawn or last saved. */
   DETAIL_SAVED: null as ProductForm | null,
-  /** What the form held at saves that have failed or are still under way. Any of it may be on file in place of `DETAIL_SAVED`. */
+  /** What the form held at saves that have failed or are still under way. Any of it may be on file by now. */
   DETAIL_SENT: [] as ProductForm[],
   /** The save that is under way. It resolves to whether it worked. */
   SAVING: null as Promise<boolean> | null,

@@ -7,7 +7,7 @@ import { showImpossible } from './preview/preview.ts'
 
 const isTooEarly = () => boxOf('from').validity.rangeUnderflow
 
-/** Shows the date only where prices are read, and sets it to today if it is missing or too early. */
+/** Shows the box for the day from which prices count only if prices are imported. Sets it to today if the day is missing or too early. */
 function syncFrom(): void {
   const withPricing = boxOf('pricing').checked
   $('fromRow').hidden = !withPricing

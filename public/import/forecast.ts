@@ -27,7 +27,7 @@ export interface PricePlan {
   ended: string[]
   /** Parts that lose a spiff or an incentive that they have now, each with its list. */
   unpaid: string[]
-  /** Why the prices on file could not be read. Parts that have a price may then count as new, and `ended` and `unpaid` may lack some. */
+  /** Why the prices on file could not be read. Parts that have a price may then count as new, and prices that end may be missing in the plan. */
   unread?: string | undefined
 }
 

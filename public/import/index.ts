@@ -1,4 +1,4 @@
-// Loads the master price workbook into the catalogue: what it would do is shown first, then it is written.
+// The page that imports a workbook of prices into the catalogue. It first shows what would change, and writes only at the press of a button.
 import { startPage } from '../page/index.ts'
 import { wireApply } from './apply/apply.ts'
 import { wireChoices } from './choices.ts'

@@ -1,5 +1,5 @@
-// What the page reads before it offers or writes anything. A device's older copy must not decide what is on file, and counts as no
-// answer.
+// What the import of prices reads from the database. If only the device's older copy can be had, that counts as an error: an import has to know what
+// is on file now.
 import { isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client } from '../page/index.ts'
 

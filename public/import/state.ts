@@ -1,4 +1,4 @@
-// What the import page knows: one record, filled by its start-up and by the workbook in hand.
+// What the page that imports prices knows: who has signed in, the chosen workbook, and what was chosen for it.
 import { changes } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
 import type { InForce, PricePlan } from './forecast.ts'
@@ -8,7 +8,7 @@ import type { Sheet, Tab } from './workbook/tabs.ts'
 export const page = {
   /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
-  /** The workbook in hand, read again with every change of the choices below. */
+  /** The chosen workbook with the cells of its tabs. They are kept, because what they mean is worked out anew after every choice on the page. */
   BOOK: null as { file: File; sheets: Sheet[] } | null,
   /** The file that the unticked tabs belong to. */
   TAB_FILE: '',
@@ -25,7 +25,7 @@ export const page = {
   TABS: [] as Tab[],
   /** The names of the price lists that the database has. */
   LISTS_ON_FILE: [] as string[],
-  /** What "Apply" writes. */
+  /** What was read from the workbook. The button "Apply to database" writes it. */
   PARSED: null as Parsed | null,
   /** What "Apply" would do to the prices; null if there is nothing to tell. */
   PRICE_PLAN: null as PricePlan | null,

@@ -1,4 +1,4 @@
-// The button that installs, where the browser offers to.
+// The button that installs the application, if the browser can do that.
 import { $ } from '../theme/index.ts'
 
 /** What a browser hands over when it can install the page. */

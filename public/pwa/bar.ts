@@ -4,7 +4,7 @@ import { addStyle, element, html, showAboveAll } from '../theme/index.ts'
 import css from './bar.css?inline'
 import { heldRemark, offlineRemark, sentRemark, staleRemark, type Remark } from './words.ts'
 
-/** What to say while nothing answers; null when something does. */
+/** What the bar says while the backend doesn't answer; null while it does. */
 let offline: Remark | null = null
 /** Whether the application's files come from the worker's copy, because their server doesn't answer. */
 let serverStale = false
@@ -14,7 +14,10 @@ let serverStale = false
 let hideAt = 0
 /** How often the bar has said what became of sent work. A repaint that began before the latest of these messages leaves it on the screen. */
 let resultCount = 0
-/** What `resultCount` was when a repaint was last asked for. If it has grown by the end of the repaint, the bar stays as it is. */
+/**
+ * What `resultCount` was when a repaint was last asked for. If the bar has said since then what became of sent work, the repaint leaves that on the
+ * screen.
+ */
 let resultCountBefore = 0
 /** `isLooking`: a repaint is reading the held work. `looksAgain`: another repaint was asked for meanwhile, so the held work is read once more. */
 let isLooking = false

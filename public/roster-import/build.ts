@@ -1,4 +1,4 @@
-// Works out what the chosen workbook would do to the accounts' people, and does so again after every choice that changes it.
+// Works out what the chosen workbook would do to the stores' people, and does so again after every choice that changes it.
 import { boxOf } from '../page/index.ts'
 import { device, parsed } from '../theme/index.ts'
 import { dealersOf, type DealerChoices } from './dealers/match.ts'
@@ -9,20 +9,23 @@ import { changed, page } from './state.ts'
 /** Where the device keeps the rep's choices for this territory. */
 const choicesKey = () => `rn.bankMap.${page.TERR}`
 
-/** Reads which account each dealership is, as the rep has chosen on this device. */
+/** Reads which store each dealership is, as the rep has chosen on this device. */
 export function readChoices(): void {
   const stored = parsed<DealerChoices>(device.read(choicesKey()))
   page.MAP = stored && typeof stored === 'object' ? stored : {}
 }
 
-/** Notes which account a dealership is. `dealer` is its key, `account` an id, `skip` to leave its people out, or empty. */
+/** Notes which store a dealership is. `dealer`: the dealership's key. `account`: the store's id, `skip` to leave the people out, or empty. */
 export function chooseAccount(dealer: string, account: string): void {
   page.MAP[dealer] = account
   device.write(choicesKey(), JSON.stringify(page.MAP))
   build()
 }
 
-/** Starts over from the workbook, if the territory's accounts are read: nothing is offered without them. */
+/**
+ * Works out from the workbook who was paid, and what the import would do with them. Does nothing until a workbook and the territory's stores are
+ * read.
+ */
 export function build(): void {
   if (!page.BOOK || !page.TERR) return
   page.PAID = gather(page.BOOK.tabs, boxOf('since').value, new Date().getFullYear(), page.BOOK.payoutSide)

@@ -1,4 +1,4 @@
-// Opens the page for the person who has signed in, with the territories whose people they keep.
+// Opens the page for the person who has signed in, and offers the territories on which they may work.
 import { boxOf, client, noAccess, startLater, tell } from '../page/index.ts'
 import { rnCanWork, rnMyTerritories, rnNav, rnParam, rnToday, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'

@@ -1,4 +1,5 @@
-// Adds people to a territory's accounts, and fills in what is blank there, from the workbook of the bank that sends people their payouts.
+// Imports people from the workbook of the bank that sends them their payouts. Adds those whom a store lacks, and fills in what is blank about the
+// others.
 import { acceptFiles, boxOf, startPage } from '../page/index.ts'
 import { loadXlsx } from '../session/index.ts'
 import { $ } from '../theme/index.ts'

@@ -1,4 +1,4 @@
-// Reads a territory's accounts and their people.
+// Reads a territory's stores and their people.
 import { isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client, newest, tell } from '../page/index.ts'
 import { $, rnLoading } from '../theme/index.ts'
@@ -6,7 +6,7 @@ import { build, readChoices } from './build.ts'
 import { rosterColumns, type Account, type Person } from './plan/plan.ts'
 import { page } from './state.ts'
 
-/** A territory's accounts, and the people on file there. */
+/** A territory's stores, and the people on file there. */
 interface TerritoryRoster {
   accounts: Account[]
   roster: Person[]
@@ -15,7 +15,7 @@ interface TerritoryRoster {
 /** Why an answer can't be used; null when it can. A copy from this device doesn't tell who is on file now. */
 const whyUnread = (answer: ReadResult) => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
 
-/** Reads the accounts and their people. Retired accounts are among them: what their people have earned is still paid. */
+/** Reads the stores and their people. Retired stores are among them: what their people have earned is still paid. */
 export async function readTerritory(territory: string): Promise<TerritoryRoster | { why: string }> {
   rnLoading(true)
   const [accounts, people] = await Promise.all([

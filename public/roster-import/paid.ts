@@ -28,9 +28,9 @@ export interface PaidPerson {
   acct: string | null
   /** The dealerships where the person works, as the sheet spells them. */
   dealers: string[]
-  /** The day of their latest payment. */
+  /** The day of the person's latest payment. */
   last: string
-  /** The place of that payment on the sheet: of two on one day, the later row counts. */
+  /** The place of the person's latest payment on the sheet. Of two payments on one day, the later row counts. */
   lastRow: number
   /** What the import would write about the person. */
   data: PersonData
@@ -39,7 +39,7 @@ export interface PaidPerson {
 /** What the workbook says about payments since the chosen day. */
 export interface PaidSummary {
   people: PaidPerson[]
-  /** How many payments these people got. */
+  /** How many payments count: those since the chosen day that haven't come back. */
   payments: number
   /** How many of the people are on a contact tab, too. */
   inContacts: number
@@ -50,8 +50,8 @@ export interface PaidSummary {
   /** The names on payments that have come back. */
   returned: string[]
   /**
-   * If the sheet doesn't tell which payments have come back: the names on payments above zero, and on those below it, also once the rep has told.
-   * Else null.
+   * Null if the sheet tells which payments have come back. Otherwise the names on payments above zero, and on those below it, even if the rep has
+   * already said which of them came back.
    */
   unclear: { above: string[]; below: string[] } | null
   /** How many payments have no date. */

@@ -1,4 +1,4 @@
-// What the page knows: a territory's accounts with their people, and the bank's workbook that the rep has chosen.
+// What the import of people knows: a territory's stores with their people, and the bank's workbook that the rep has chosen.
 import { changes } from '../page/index.ts'
 import type { Profile, Territory } from '../session/index.ts'
 import type { Dealer, DealerChoices } from './dealers/match.ts'
@@ -14,7 +14,7 @@ export const page = {
   TERR: null as string | null,
   /** The territory's accounts, also retired ones. */
   ACCTS: [] as Account[],
-  /** The people on file at these accounts. */
+  /** The people on file at the territory's stores. */
   ROSTER: [] as Person[],
   /**
    * The workbook's tabs. They are kept, so that the file need not be read again for another date or territory. `payoutSide`: on which side of zero
@@ -23,9 +23,9 @@ export const page = {
   BOOK: null as { file: string; tabs: Tab[]; payoutSide: Side | null } | null,
   /** Who was paid, by the workbook; null until one was read. */
   PAID: null as PaidSummary | null,
-  /** The dealerships where these people work. */
+  /** The dealerships where the people who were paid work. */
   DEALERS: [] as Dealer[],
-  /** Which account each dealership is, as the rep has chosen for this territory. The device keeps it. */
+  /** Which store each dealership is, as the rep has chosen for this territory. The device keeps it. */
   MAP: {} as DealerChoices,
   /** Whom the rep has ticked, and what new people are added as, such as advisors. Every new plan takes this over. */
   KEEP: new Map() as PlanChoices,

@@ -17,7 +17,10 @@ interface StoredVersion extends Version {
 /** The name of the browser's cache that has the files of all versions. */
 const RN_CACHE = 'runsheet-shell-v3'
 
-/** How long a download may be silent. It holds one of the six connections that a browser has, and saves need those, too. */
+/**
+ * How many milliseconds a download may bring nothing before it is broken off. It holds one of the six connections that a browser has, and saves need
+ * those, too.
+ */
 const longestSilence = 15_000
 
 const openCache = () => caches.open(RN_CACHE)
@@ -107,7 +110,7 @@ export async function installVersion(version: Version): Promise<void> {
   await storeVersions([{ ...version, before: await windows() }, ...kept.filter(({ mark }) => mark !== version.mark)])
 }
 
-/** Drops what only older versions had, once no window that may show one of them is open any more. */
+/** Deletes the files that only older versions need, once no window is open that may show such a version. */
 async function tidy([inUse, ...older]: StoredVersion[]): Promise<void> {
   /** Caches of older workers, which kept their files in another way. */
   const others = (await caches.keys()).filter(name => name !== RN_CACHE)

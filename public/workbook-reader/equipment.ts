@@ -35,13 +35,13 @@ export interface EquipmentBook {
 
 const isIndex = (tab: string) => tabName(tab) === 'index'
 
-/** The number of the row that heads the machines; 0 without one. */
+/** The number of the row with the heading "Equipment", below which the machines are listed; 0 if there is none. */
 const headOf = (rows: Rows) => rows.findIndex((_, i) => /^equipment$/i.test(cell(rows, i + 1, 1))) + 1
 
 export const isEquipmentBook = ({ SheetNames, Sheets }: WorkBook): boolean =>
   SheetNames.some(isIndex) && SheetNames.some(tab => !isIndex(tab) && headOf(rowsOf(Sheets[tab]!)) > 0)
 
-/** The date behind a spreadsheet's count of days; null for a figure that is too far from any machine's to be one. */
+/** The date behind a spreadsheet's count of days. Null if the cell holds no number, or if the year would be before 1990 or after 2100. */
 export function fromSerialDate(days: Cell | undefined): string | null {
   if (typeof days !== 'number') return null
   const date = new Date((days - 25_569) * 86_400_000)

@@ -107,7 +107,7 @@ export function fileReader({ products, weekEndsOn, today }: Known): ReadFile {
   const productsBySpelling = partLayers(products)
   /** The key of each part number that was asked for, by the number as it is written. */
   const keys = new Map<string, string>()
-  // Every cell of a grid asks for a key, so known ones are kept.
+  // A key is asked for at every cell of a runsheet, so known ones are kept.
   const keyOf = (part: string) => {
     const known = keys.get(part)
     if (known !== undefined) return known

@@ -1,4 +1,4 @@
-// The thread on which workbooks are read: hundreds of them would hold up every press on the page.
+// Reads workbooks on a thread of its own. On the page's thread, hundreds of them would hold up every press of a button.
 import { fileReader, type FromReader, type ReadFile, type ToReader } from './file.ts'
 
 let read: ReadFile

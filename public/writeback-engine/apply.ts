@@ -1,4 +1,4 @@
-// Writes a plan into a workbook, cell by cell.
+// Writes planned calls and figures into a store's workbook, cell by cell.
 import { rowSpan, setCached, setNumber, setPart, unhideCol } from './cells.ts'
 import { moveFormulas, neededFormulas } from './formulas.ts'
 import { usualPlaces, type Places } from './grid.ts'
@@ -17,7 +17,7 @@ interface Extras {
   setupPath?: string | null
 }
 
-/** What came of writing a plan. */
+/** What came of writing calls into a workbook. */
 interface Applied {
   /** The new workbook. */
   bytes: Uint8Array<ArrayBuffer>

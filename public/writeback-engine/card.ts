@@ -23,7 +23,7 @@ export interface Context extends Rules {
   noOf: Map<string, string>
   /** The calls at these accounts that were made in Fieldhand. */
   visits: Visit[]
-  /** Tells what would be written, and writes nothing. */
+  /** Set if nothing is to be written: the report then tells what would be. */
   dry?: boolean
 }
 

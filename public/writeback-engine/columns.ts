@@ -6,7 +6,7 @@ export type KeyOf = (part: string) => string
 /** The number of a part's column, from 1 on; undefined if the part has none. */
 export type ColumnOf = (part: string) => number | undefined
 
-/** A part number in capitals, without spaces around it. No barcode. */
+/** A part number in capitals, without spaces around it. The name means "upper case", and not the barcode. */
 export const upc = (part: string): string => part.trim().toUpperCase()
 export const strip0 = (key: string): string => key.replace(/^0+(?=\d)/, '')
 /** A part number without case, punctuation and leading zeros. */
@@ -20,7 +20,7 @@ export const squash = (part: string) => strip0(upc(part).replace(/[^A-Z0-9]/g, '
 export function colMap(headers: Heading[], canon: KeyOf | null = null): ColumnOf {
   const columnsByPart = new Map(headers.map(({ part, col }) => [upc(part), col]))
   const productOf = canon ?? (() => '')
-  /** The looser comparisons, each with the headings as it compares them. */
+  /** Ways to compare part numbers less strictly, each with the headings in the form in which it compares them. */
   const looser = [(part: string) => strip0(upc(part)), squash, productOf].map(keyOf => ({
     keyOf,
     headings: headers.map(({ part, col }) => ({ col, key: keyOf(part), product: productOf(part) })),

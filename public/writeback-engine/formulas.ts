@@ -15,9 +15,9 @@ export function shifted(formula: string, rows: number, columns: number): string 
   let isSure = !!formula && !/[[\]]|&apos;|&#/.test(formula)
   const moved = formula.replace(pieces, (piece, at: number) => {
     const nextSign = formula[at + piece.length]
-    /** Whether this is a part of a whole column or row, as in `A:A`. */
+    /** Whether the piece belongs to a whole column or row, as in `A:A`. */
     const isWhole = /^\$?([A-Z]{1,3}|\d+)$/.test(piece) && (nextSign === ':' || formula[at - 1] === ':')
-    /** The cell that this names. `toColumn` and `toRow` are a "$" where the column or the row stays when the formula moves. */
+    /** The cell that the piece names. `toColumn` and `toRow` are a "$" where the column or the row stays when the formula moves. */
     const [, toColumn = '', letters = '', toRow = '', digits = ''] =
       /^(\$?)([A-Z]{1,3})(\$?)([1-9]\d*)$/.exec(piece) ?? []
     // The name of a function or a sheet may look like a cell's, such as `LOG10(`. It stays as it is.

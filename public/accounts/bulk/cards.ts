@@ -17,7 +17,7 @@ interface SkippedFile {
 
 /** A card that can be imported, and what was chosen for it in the review. */
 export interface ReviewedCard extends CardReading {
-  /** Never set: only a file or card that is not imported says why. */
+  /** Never set. For a file or a card that isn't imported, it says why (`SkippedFile`). */
   skip?: undefined
   file: string
   /** The id of the account or request that the card makes, so that sending it again makes no second one. */
@@ -33,7 +33,7 @@ export interface ReviewedCard extends CardReading {
    * it, unless somebody chooses to update that account.
    */
   twin: Account | null
-  /** What the account is called, unless the card updates its `twin`. */
+  /** What the account is called, unless somebody chooses that the card updates another account with the same name or number. */
   secondName: string
   /** The id of the price list that the account gets. */
   list: string | null
@@ -41,7 +41,9 @@ export interface ReviewedCard extends CardReading {
   listOnFile: string | null
   /** Whether the account number was typed in the review, and not read from the card. */
   noTyped: boolean
-  /** Whether the card's settings and contacts are to replace those on file. For the account number, `noTyped` decides. */
+  /**
+   * Whether the card's settings and contacts are to replace those on file. The account number is only replaced by one that was typed in the review.
+   */
   replace: boolean
   /**
    * Whether the card is of an earlier year and its store is set up already. Then only its calls are imported, unless somebody chooses all of it
@@ -49,8 +51,8 @@ export interface ReviewedCard extends CardReading {
    */
   isOld: boolean
   /**
-   * Whether somebody wants all of the card, and not only its calls. True from the beginning, unless the card `isOld`. Beside a newer workbook of the
-   * store, only the calls are imported all the same (`isTakenWhole`).
+   * Whether somebody wants all of the card, and not only its calls. True from the beginning, unless the card is of an earlier year. If the store has
+   * a newer workbook in this import, only the calls are imported all the same (`isTakenWhole`).
    */
   isWhole: boolean
   /** Whether people who came from an earlier workbook are removed if this card's spiff tab doesn't list them. */
@@ -196,7 +198,10 @@ function priceListsFor(card: CardReading['card'], existingAccount: Account | nul
   return { listOnFile, list: listOnFile ?? matchList(card.price_list, lists)?.id ?? null }
 }
 
-/** `isOld` and `isWhole` of a card, as they are before somebody chooses. */
+/**
+ * Whether a card is of an earlier year, for an account that is set up already (`isOld`). Then only its calls are imported, until somebody chooses all
+ * of it (`isWhole`).
+ */
 function ageFlags({ age }: CardReading, existingAccount: Account | null, { bringsOnlyCalls }: OnFile) {
   const isOld = !!existingAccount && bringsOnlyCalls(existingAccount.id, age)
   return { isOld, isWhole: !isOld }
@@ -229,7 +234,7 @@ export function reviewCard(reading: CardReading, file: string, onFile: OnFile): 
   }
 }
 
-/** Turns a card from a second store into an update of its `twin`, or back. */
+/** Turns a card that makes a second store into one that updates the account with the same name or number, or back. */
 export function toggleTwin(row: ReviewedCard, onFile: OnFile): void {
   row.exists = row.exists ? null : row.twin
   row.name = row.exists ? row.exists.name : row.secondName

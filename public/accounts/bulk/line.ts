@@ -80,7 +80,7 @@ const isInTerritory = (account: Account | undefined): boolean =>
 
 /** Says that another account has this card's name or number, and offers to change whether the card updates it or makes a second store. */
 function twinNote(row: ReviewedCard): Markup | false {
-  // `twin`: that other account. `existingAccount`: the account that the card updates.
+  // `twin`: another account with the card's name or number. `existingAccount`: the account that the card updates.
   const { twin, exists: existingAccount, card, name } = row
   if (!twin) return false
   const numberOnFile = page.SETTINGS.get(twin.id)?.account_no

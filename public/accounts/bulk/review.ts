@@ -1,4 +1,4 @@
-// The review of an import: a row for each card, and what can be chosen there before anything is written.
+// The review of runsheets that somebody imports: a row for each store's card, and what can be chosen there before anything is written.
 import { boxOf, tell } from '../../page/index.ts'
 import { $, assign, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -89,7 +89,7 @@ function drawTickForOlder(): void {
   host.hidden = cards.length < 2
   draw(host, host.hidden ? html`` : takeAllTick())
   if (host.hidden) return
-  // `wanted`: how many of these cards are ticked to be imported whole.
+  // `wanted`: how many cards of earlier years are ticked to be imported whole.
   const [box, wanted] = [boxOf('allWhole'), cards.filter(({ isWhole }) => isWhole).length]
   assign(box, { checked: wanted === cards.length, indeterminate: wanted > 0 && wanted < cards.length })
   if (isFocused) box.focus({ preventScroll: true })

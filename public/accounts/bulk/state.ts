@@ -1,4 +1,5 @@
-// What the import pane holds: the cards of the last drop, and what was answered about them. Nothing of it outlives the page.
+// What the import of runsheets knows: the cards from the files that were dropped last, and what was answered about them. It is gone when the page
+// closes.
 import { bringsOnlyCalls } from '../runsheet/past.ts'
 import { page } from '../state.ts'
 import type { KnownAccount, OnFile, ReviewRow } from './cards.ts'

@@ -55,7 +55,7 @@ export async function sendRequest(row: ReviewedCard): Promise<FailedStep | { is:
 export async function makeAccount(row: ReviewedCard): Promise<string | null> {
   const { id, name, card } = row
   const why = await createAccount(name, id)
-  // The page has found no account of that name, so this is most likely one that this login may not see.
+  // The page knows no account of that name, so the existing one is most likely one that this login may not see.
   if (why?.endsWith(' already exists.')) return 'already exists, perhaps in another territory'
   if (why !== null) return why
   row.exists = {

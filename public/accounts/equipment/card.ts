@@ -1,4 +1,5 @@
-// The register of the machines at a store: lent to it, or its own. Every act on it is written at once, nothing waits for the record's Save.
+// The card with the machines at a store, lent to it or its own. Whatever is done there is saved at once, and doesn't wait for the Save button of the
+// account's record.
 import { withButtonOff, withDialogOff } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'

@@ -13,7 +13,7 @@ const headButtons = ['eqAdd', 'eqReturn', 'eqAgree']
 function drawTables(): void {
   const { EQUIP_ROWS: rows, EQUIP_SHOW_GONE: showsGone, EQUIP_ADDING: isAdding } = equipment
   const shown = rows.filter(machine => showsGone || isHere(machine))
-  // Of these machines, those that the store owns, and those that are lent to it.
+  // The machines that are shown: those that the store owns, and those that are lent to it.
   const [owned, lent] = [shown.filter(isOwned), shown.filter(machine => !isOwned(machine))]
   drawRows(bodyOf('eqLent'), html`${isAdding && addRows()}${lent.map(lentRow)}`)
   drawRows(bodyOf('eqOwned'), html`${owned.map(ownedRow)}`)

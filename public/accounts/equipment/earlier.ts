@@ -1,8 +1,8 @@
-// After an act that got no answer, finds out what became of it before its form opens again.
+// If a new machine, agreement or receipt was sent and no answer came, finds out whether it was saved before the form for the next one opens.
 import { eqSay, readRegister } from './acts.ts'
 import { equipment, takeRegister, type Register } from './state.ts'
 
-/** What the card says if something was saved whose answer was lost. */
+/** What the card says if a machine, an agreement or a receipt was saved after all, although no answer came. */
 const savedAfterAll = {
   machines: 'Your earlier machine was added after all.',
   agreements: 'Your earlier agreement was raised after all.',

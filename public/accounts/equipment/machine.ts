@@ -31,7 +31,10 @@ async function saveFields(machine: Machine, values: Partial<Pick<Machine, Field 
 /** The last save of a box. The next one waits until it has ended. */
 let lastWrite: Promise<unknown> = Promise.resolve()
 
-/** The boxes for the machines' descriptions and serial numbers. A login without access has no such card, and so no boxes, when it leaves the page. */
+/**
+ * The boxes for the machines' descriptions and serial numbers. They are looked for in the whole document, because a page without the Equipment card
+ * asks for them, too, when somebody leaves it.
+ */
 const boxes = () => [
   ...document.querySelectorAll<HTMLInputElement>('#eqList :is([name=description], [name=serial_no])'),
 ]

@@ -15,7 +15,7 @@ const readLocations = () =>
 /** A place with stock: the van of a territory, or the warehouse. */
 type Location = NonNullable<Awaited<ReturnType<typeof readLocations>>['data']>[number]
 
-/** The reading of the stock locations, under way or done; undefined before the first, and after a failure. */
+/** The request that reads the stock locations, under way or answered; undefined before the first one, and after a failure. */
 let locationsRead: Promise<{ data: Location[] | null }> | undefined
 
 /** The distributor's active stock locations, read only once. After a failure the next call reads again. */
@@ -25,11 +25,11 @@ async function equipLocations(): Promise<Location[]> {
   return data ?? []
 }
 
-/** Choices that are no location: the machine was there already; and the shop has bought it. */
+/** Choices that are no location: the machine was at the store already; and the store has bought it. */
 const NONE = 'none'
 const OWNED = 'owned'
 
-/** `owned`: whether to offer that the shop has bought the machine. */
+/** The places from which a machine may come, as choices. `owned`: whether to offer, too, that the store has bought the machine. */
 function choicesOf(all: Location[], owned: boolean): [id: string, words: string][] {
   const van = all.find(({ kind, territory_id }) => kind === 'territory' && territory_id === page.CURRENT?.territory_id)
   const warehouse = all.find(({ kind }) => kind === 'warehouse')
@@ -56,7 +56,7 @@ export async function offerPlaces(id: string, { owned = false } = {}): Promise<v
 interface Origin {
   /** The location whose stock a machine leaves; null if it comes from no stock. */
   fromId: string | null
-  /** Whether the shop has bought the machine, so that it isn't lent. */
+  /** Whether the store has bought the machine, so that it isn't lent. */
   isOwned: boolean
 }
 

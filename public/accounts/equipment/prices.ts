@@ -4,7 +4,7 @@ import { money } from '../../session/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, settingsOf } from '../state.ts'
 
-/** The reading of the distributor, under way or done; undefined before the first, and after a failure. */
+/** The request that reads the distributor and its rules, under way or answered; undefined before the first one, and after a failure. */
 let distributorRead: ReturnType<typeof readLetterhead> | undefined
 
 /** The distributor with its rules, read only once. After a failure the next call reads again. */

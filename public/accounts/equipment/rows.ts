@@ -1,4 +1,4 @@
-// The rows of the two tables on the Equipment card: machines on loan, with a row to add a new one, and machines that the shop owns.
+// The rows of the two tables on the Equipment card: machines on loan, with a row to add a new one, and machines that the store owns.
 import { money, rnReturnHere, rnToday, usDate } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -9,7 +9,7 @@ import { isHere, remarkOf } from './words.ts'
 export const unsavedTexts = new Map<string, string>()
 export const NOT_SAVED = 'Not saved yet'
 
-/** A button in a machine's line. `act`: what it does, by its name in `actsOnMachine`. */
+/** A button in a machine's line. `act`: what a press does, such as `returned` or `delete`. */
 const actButton = (act: string, words: string, title = '') =>
   html`<button type="button" class="btn sm${act === 'delete' && ' danger'}" data-act="${act}" ${title && html`title="${title}"`}>${words}</button>`
 

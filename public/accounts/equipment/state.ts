@@ -22,7 +22,7 @@ export interface Register {
 
 /** All that the Equipment card knows. */
 export const equipment = {
-  /** The id of the account whose machines these are. */
+  /** The id of the account whose machines the card shows. */
   EQUIP_FOR: '',
   /** The store's machines, those that were returned included. */
   EQUIP_ROWS: [] as Machine[],

@@ -5,7 +5,7 @@ import type { Machine } from './state.ts'
 
 /** Whether the store has bought the machine. All others are lent to it. */
 export const isOwned = ({ ownership }: Pick<Machine, 'ownership'>): boolean => ownership === 'owned'
-/** Whether the machine is still at the store: a lent one was not returned, one that the shop owns is not gone. */
+/** Whether the machine is still at the store: a lent one wasn't returned, and one that the store owns isn't gone. */
 export const isHere = ({ removed_on }: Pick<Machine, 'removed_on'>): boolean => !removed_on
 
 /** Whether the machine is lent to the store, and still there. */

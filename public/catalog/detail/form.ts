@@ -73,7 +73,7 @@ function drawDetail(): void {
   )
   draw($('reportNames'), html`${names.map(name => html`<option value="${name}"></option>`)}`)
   draw($('kit'), html`<h3>Kit contents</h3><p class="muted">opening…</p>`)
-  // If the cursor is in a price box, it goes to the box for the same list.
+  // If the cursor is in a price box, it goes to the new product's box for the same price list.
   const samePrice = samePriceBox()
   drawPrices()
   samePrice()?.focus()

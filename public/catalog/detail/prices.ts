@@ -1,4 +1,5 @@
-// The detail's price section: a line for each list that the product is not on, then one for each dated price.
+// The prices in a product's form: a line for each price list that the product is not on, then one for each of its prices, with the day from which it
+// counts.
 import { rnKeypad } from '../../session/index.ts'
 import { draw, element, html, $, type Markup } from '../../theme/index.ts'
 import { BASELINE_FROM, currentRow, priceText, rowsFor, type Price } from '../prices.ts'
@@ -48,7 +49,9 @@ const pricesHeading = (product: Product) => {
   return `Price on ${listsWithPrice} of ${page.LISTS.length} sheet${page.LISTS.length === 1 ? '' : 's'}`
 }
 
-/** On a touch screen the form's figures are typed on the page's own keypad: only its Enter opens the next product (`walk.ts`). */
+/**
+ * On a touch screen, the figures in the form are typed on the page's own keypad, because Enter on the device's keypad wouldn't open the next product.
+ */
 export const useKeypad = () => rnKeypad.claim($('form'), 'input[type=number]')
 
 /** Draws the prices. While they are not read there are no boxes: a price that is typed then would hide the one on file. */

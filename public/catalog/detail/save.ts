@@ -10,7 +10,7 @@ import { readDetail, showSaved } from './form.ts'
 import { refreshPrices, showSavedPrice, typedPrices, type PriceLine } from './prices.ts'
 import { columnsOf, kitRows, numberOrNull, type ProductForm } from './typed.ts'
 
-/** The timer that takes the message away. */
+/** The timer that takes the message beside the Save button away. */
 let clearTimer: number | undefined
 
 /** Shows a message beside the Save button. `lasts`: false to take it away after a moment. */

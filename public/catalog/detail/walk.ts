@@ -10,7 +10,7 @@ import { selectProduct } from './select.ts'
 let heldKeys: ('Enter' | (() => unknown))[] = []
 /** Whether Enter was pressed for the product on the screen. Further keys are then for the next product. */
 let isEnterPressed = false
-/** Whether held keys are being typed into the form just now. */
+/** Whether the form is just now getting the keys that somebody pressed before it showed this product. */
 let isTypingHeldKeys = false
 /** Whether something was typed since the last Enter. If not, another Enter is a double press, and doesn't skip a product. */
 let hasTyped = false
@@ -59,7 +59,7 @@ async function saveAndNext(): Promise<boolean> {
   return false
 }
 
-/** Types the held keys that are meant for the product on the screen: those before the next Enter. */
+/** Types into the form the keys that somebody pressed before it showed this product, up to the next Enter. */
 function typeHeldKeys(): void {
   isEnterPressed = false
   if (!$('form').contains(document.activeElement)) {

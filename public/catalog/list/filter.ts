@@ -1,4 +1,4 @@
-// Which products the list shows.
+// Finds the products that the catalogue's list shows: those of one kind, on one price list, or with the words that are searched for.
 import type { Price } from '../prices.ts'
 import type { Product } from '../state.ts'
 
@@ -14,7 +14,7 @@ interface Wanted {
 const words = ({ part_no, part_short, description, category }: Product) =>
   [part_no, part_short, description, category].filter(Boolean).join(' ').toLowerCase()
 
-/** A product belongs to a price list by any price there, also one that has yet to start. */
+/** The products that fit what is wanted. A product is on a price list if it has any price there, even one that has yet to begin. */
 export function filtered(products: Product[], prices: Map<string, Price[]>, { kind, list, search }: Wanted): Product[] {
   const sought = search.trim().toLowerCase()
   return products.filter(

@@ -117,7 +117,7 @@ let sortOrder: { column: number; numeric: boolean; direction: number } | null = 
 const inOrder = (found: Product[]): Product[] =>
   sortOrder ? sorted(found, valueIn(sortOrder.column), sortOrder.numeric, sortOrder.direction) : found
 
-/** Sorts the products. Other lists sort their rows, but here only a few of these are in the page. */
+/** Sorts the products. Other pages sort the rows of their tables, but this table has only the rows that are in sight. */
 function sortBy(heading: HTMLTableCellElement): void {
   const column = heading.cellIndex
   const numeric = isNumeric(filtered(page.PRODUCTS, page.MEMBERSHIP, filters()).map(valueIn(column)))

@@ -1,4 +1,4 @@
-// The two dialogs of this page: "Cancel" leaves, Enter goes on to the next box and at last to the button that creates.
+// The dialogs that make a product or a price list. "Cancel" closes them. Enter goes on to the next box, and at last to the button that creates.
 import { closeModal } from '../../session/index.ts'
 
 export function wireDialogs(): void {

@@ -33,15 +33,15 @@ export async function writeLists(
 }
 
 /**
- * Whether a list is marked as one with spiffs: the workbook has some for it, or the list is marked already and doesn't lose them. It loses none if it
- * has none on file yet, or if its tab has no such column.
+ * Whether a price list is marked as one with spiffs. It is if the workbook has a spiff on it. A list that is marked already loses the mark only if
+ * the workbook empties the spiffs that it has on file.
  */
 function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
   const spiffsRead = [...members.values()].flatMap(({ advi, tech }) => [advi, tech])
   if (spiffsRead.some(spiff => typeof spiff === 'number')) return true
   /** The list of this name that is on file. */
   const known = lists.find(list => list.name === name)
-  /** The prices on that list that have a spiff. */
+  /** The prices on file for this list that have a spiff. */
   const spiffs = prices.filter(
     row => row.price_list_id === known?.id && (row.advisor_spiff !== null || row.tech_spiff !== null),
   )

@@ -1,4 +1,4 @@
-// Writes which products are on which lists, and what they cost there.
+// Writes into the database which products are on which price lists, and what they cost there.
 import { client } from '../../page/index.ts'
 import { grouped, html } from '../../theme/index.ts'
 import type { InForce } from '../forecast.ts'

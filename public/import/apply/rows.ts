@@ -1,5 +1,5 @@
-// What an import writes, table by table. Which columns it writes is decided once for the whole workbook: a bulk write empties a
-// column that only some of its rows carry.
+// What an import of a price workbook writes, as rows for each table. Which columns it writes is decided once for the whole workbook: if only some
+// rows of a bulk write had a column, the write would empty that column in the others.
 import type { Insert, Row } from '../../data/index.ts'
 import { containsOf, type KitRow } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
@@ -24,7 +24,7 @@ type Column = Exclude<keyof Product, 'part_no' | 'components'>
 export interface Columns {
   /** The columns of the catalogue that the workbook fills. */
   SHEET_HAS: Column[]
-  /** The columns of `SHEET_HAS` that a blank cell in the workbook never empties. */
+  /** The columns that a blank cell in the workbook never empties. */
   KEEP_COLS: Column[]
   /**
    * Whether kit contents are written at all. If the workbook has no column of descriptions, nobody can tell real contents from a repeated

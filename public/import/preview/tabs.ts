@@ -1,4 +1,4 @@
-// The list of the workbook's tabs. Each can be left out.
+// The list of the workbook's tabs. Somebody can untick those that are not to be imported.
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { OEM_TAB, type Tab } from '../workbook/tabs.ts'

@@ -1,5 +1,5 @@
-// New part numbers that differ from one on file only by leading zeros. They may have lost theirs in a spreadsheet, or be parts of their own: the page
-// asks.
+// New part numbers that differ from one on file only by leading zeros. They may have lost these zeros in a spreadsheet, or be parts of their own: the
+// page asks.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import type { Parsed } from '../workbook/read.ts'

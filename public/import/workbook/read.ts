@@ -27,7 +27,7 @@ import {
 /** The start date that is stored for prices without one. Prices with a real start date replace them. */
 export const BASELINE_FROM = '1900-01-01'
 
-/** Undefined where a tab has no such column, or nobody can read the cell: what is on file stays. */
+/** What a cell says; null for a blank. Undefined if the tab has no such column, or if nobody can read the cell: then the value on file stays. */
 type CellValue<T> = T | null | undefined
 
 /** A product as the workbook describes it. */
@@ -104,7 +104,7 @@ export interface Parsed {
   }
   /** Whether prices are imported, and not only products and spiffs. */
   withPricing: boolean
-  /** Whether somebody has chosen that the manufacturer no longer bills the parts in `notes.untagged`. */
+  /** Whether somebody has chosen that the manufacturer no longer bills the parts that are missing on the tab "OEM Master". */
   untags: boolean
   /** What the workbook has columns for: nothing else is written. */
   seenCols: Set<Key>
@@ -120,7 +120,7 @@ export interface ReadOptions {
   priceFrom: string
   /** Whether the manufacturer no longer bills the parts that the tab "OEM Master" lacks. */
   untags?: boolean
-  /** What somebody has chosen for the numbers in `notes.twins`: a part on file, or a part of its own. */
+  /** What somebody has chosen for new part numbers that resemble one on file: that part's number, or the new number for a part of its own. */
   meant?: ReadonlyMap<string, string>
   /** The catalogue's part numbers. */
   catalogue: Spelled[]

@@ -52,7 +52,10 @@ export function asSpelled(catalogue: Spelled[]): (written: string) => string {
   }
 }
 
-/** The parts on file that a new number equals but for its leading zeros: it may have lost them on the way, or be another part. */
+/**
+ * Finds the parts on file whose numbers differ from a new one only by leading zeros. The new number may have lost them in a spreadsheet, or mean
+ * another part.
+ */
 export function twinsIn(catalogue: Spelled[]): (written: string) => Spelled[] {
   const onFile = new Set(catalogue.map(({ part_no }) => exactPart(part_no)))
   /** The parts of the catalogue, by their number without leading zeros. */

@@ -33,7 +33,7 @@ export interface Tab {
    */
   rows: Cell[][]
   from: number
-  /** How many rows each of these lists has here. */
+  /** How many of the rows one price list has. Lists that are side by side on the tab follow each other in `rows`. */
   height: number
 }
 
@@ -41,7 +41,8 @@ export interface Tab {
 export const OEM_TAB = 'OEM Master'
 
 /**
- * The first tab of an export, with the prices of all lists. An import leaves it out, because it is no price list, and its kits lack their contents.
+ * The first tab of a workbook that the catalogue page has exported. It has the prices of all lists. An import leaves it out, because it is no price
+ * list, and its kits lack their contents.
  */
 const OVERVIEW = 'All sheets'
 

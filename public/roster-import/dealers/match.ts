@@ -1,4 +1,4 @@
-// Finds the account of each dealership on the bank's sheet. The bank spells them its own way.
+// Finds out which store each dealership on the bank's sheet is. The bank spells the names in its own way.
 import type { PaidPerson } from '../paid.ts'
 import type { Account } from '../plan/plan.ts'
 import { plain } from '../workbook/cells.ts'
@@ -52,7 +52,7 @@ interface Named {
   name: string
 }
 
-/** The id of the account whose name fits a dealership's. Null if none fits or several do: then the rep is asked. */
+/** The id of the store whose name fits a dealership's. Null if none fits or several do: then the rep is asked. */
 export function autoMatch(label: string, accounts: Named[]): string | null {
   const words = wordsOf(label)
   if (!words.size) return null
@@ -64,12 +64,12 @@ export function autoMatch(label: string, accounts: Named[]): string | null {
   return only && !others.length ? only.id : null
 }
 
-/** What the rep has chosen for each dealership, by its key: an account, `skip` to leave its people out, or nothing. */
+/** What the rep has chosen for each dealership, by its key: the id of a store, `skip` to leave its people out, or nothing. */
 export type DealerChoices = Record<string, string>
 
 /**
- * A dealership's account, or `skip`; null until the rep chooses. A retired account only counts where the rep has chosen it: by its name it could take
- * a dealership from the account that came after it.
+ * The id of the store that a dealership is, or `skip` to leave its people out; null until the rep chooses. A retired store only counts if the rep has
+ * chosen it: by its name it could take a dealership from the store that came after it.
  */
 export function accountOf({ key, label }: Pick<Dealer, 'key' | 'label'>, choices: DealerChoices, accounts: Account[]) {
   const chosen = choices[key]

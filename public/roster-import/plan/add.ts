@@ -1,4 +1,4 @@
-// Puts people onto accounts that lack them.
+// Adds to each store the people whom the store lacks, and whom the bank has paid.
 import { batches } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { idFor } from '../../theme/index.ts'
@@ -7,8 +7,8 @@ import { plain } from '../workbook/cells.ts'
 import type { PlanEntry } from './plan.ts'
 
 /**
- * The id of somebody new. It is made from the account and the name, so that nobody is added twice: not by two people who apply the same sheet, nor by
- * a second press after a lost answer. An id may be taken by another person, who was renamed since. Then the next number makes another id.
+ * The id of somebody new. It is made from the store and the name, so that nobody is added twice: not by two people who apply the same sheet, nor by a
+ * second press after a lost answer. An id may be taken by another person, who was renamed since. Then the next number makes another id.
  */
 function idOf({ account, person }: PlanEntry): string {
   const taken = new Set(page.ROSTER.map(({ id }) => id))
@@ -18,9 +18,9 @@ function idOf({ account, person }: PlanEntry): string {
   }
 }
 
-/** The new people as rows for the database. Each comes last on their account. */
+/** The new people as rows for the database. Each comes last on the list of their store. */
 function newRows(entries: PlanEntry[]) {
-  // The place of the last person on each account, by the account's id.
+  // The place of the last person on each store's list, by the store's id.
   const lastSort = new Map<string, number>()
   const noteSort = (account: string, sort: number) => lastSort.set(account, Math.max(lastSort.get(account) ?? -1, sort))
   for (const { account_id, sort } of page.ROSTER) noteSort(account_id, sort ?? -1)

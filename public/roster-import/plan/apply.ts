@@ -1,4 +1,4 @@
-// The button "Apply" adds the people that the accounts lack, and fills in what is blank for the others.
+// The button "Apply" adds the people whom the stores lack, and fills in what is blank about the others.
 import { guardUnsavedWork, refocus, tell } from '../../page/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { readTerritory, useTerritory } from '../load.ts'
@@ -19,8 +19,8 @@ interface Written {
 }
 
 /**
- * Ticks in the new plan what the rep had ticked in the last one. Somebody who was to be filled in, and would now be added, is left out: a colleague
- * has taken them off.
+ * Ticks in the plan, which was just made anew, what the rep had ticked in the old one. Somebody who was to be filled in, and would now be added, is
+ * left out: a colleague has taken them off the store's list.
  */
 function tickAgain(tickedBefore: Map<string, PlanEntry>): void {
   for (const entry of page.PLAN) {
@@ -59,7 +59,7 @@ async function apply(): Promise<void> {
   // What the rep has ticked, by the entries' keys.
   const tickedBefore = new Map([...ticked('add'), ...ticked('fill')].map(entry => [entry.key, entry]))
   tell('applyMsg', 'Checking the accounts again…', 'busy')
-  // The accounts and their people, as they are just before the import writes.
+  // The stores and their people, as they are just before the import writes.
   const before = await readTerritory(territoryId)
   if ('why' in before) return tell('applyMsg', before.why)
   useTerritory(before)
@@ -80,11 +80,11 @@ async function apply(): Promise<void> {
   else sayDone(adds, written)
 }
 
-/** Says what was done. A new plan, made from what the accounts hold now, tells whether anybody is missing. */
+/** Says what was done. A new plan, made from what the stores have on file now, tells whether anybody is missing. */
 function sayDone(adds: PlanEntry[], { added, filled, refused }: Written): void {
   const idsOnFile = new Set(page.ROSTER.map(({ id }) => id))
   const addedOnFile = added.filter(id => idsOnFile.has(id)).length
-  // The entries of those who were to be added, by their keys.
+  // The keys of the entries for people who were to be added.
   const wanted = new Set(adds.map(({ key }) => key))
   const stillToAdd = page.PLAN.filter(({ act, key }) => act === 'add' && wanted.has(key)).length
   const badNote = (n: number, words: string) => n > 0 && html` <span class="bad">${n} ${words}</span>`
@@ -102,7 +102,7 @@ function sayDone(adds: PlanEntry[], { added, filled, refused }: Written): void {
 
 export function wireApply(): void {
   const choices = $<HTMLFieldSetElement>('choices')
-  // The page asks before somebody leaves while this runs: some of the people would be on their accounts, and others not.
+  // While the import writes, the page asks before somebody leaves: otherwise, only some of the people might be added.
   guardUnsavedWork({ isDirty: () => choices.disabled && !!page.PLAN.length })
   $('apply').addEventListener('click', () => {
     choices.disabled = true

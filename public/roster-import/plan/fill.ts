@@ -1,4 +1,4 @@
-// Fills in what is blank for somebody on file.
+// Fills in, from the bank's sheet, what is blank about a person on file.
 import { client, confirmChange } from '../../page/index.ts'
 import { fillsOf, rosterColumns, type Blank, type Person, type PlanEntry } from './plan.ts'
 

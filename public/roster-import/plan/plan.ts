@@ -1,4 +1,4 @@
-// Works out what the import would do with everybody whom the bank has paid, account by account.
+// Works out what the import would do with everybody whom the bank has paid, store by store.
 import type { Row } from '../../data/index.ts'
 import { lostZeros } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
@@ -13,7 +13,7 @@ export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id' | '
 
 export const rosterColumns =
   'id, account_id, name, kind, sort, source, account_number, email, phone, dob, address, city, state, postal_code, retired_at'
-/** Somebody on file at an account. `retired_at`: when they were taken off; null while they work there. */
+/** Somebody on file at a store. `retired_at`: when they were taken off; null while they work there. */
 export type Person = Pick<
   Row<'rn_account_employees'>,
   'id' | 'account_id' | 'name' | 'kind' | 'sort' | 'source' | 'retired_at' | Blank
@@ -38,24 +38,24 @@ type Fills = Partial<Record<Blank, string>>
 
 /**
  * What the import does with a person. `differs`: another payout account is on file. `other`: another payment to the same person counts in place of
- * this one. `unclear`: several people on the account may be this person.
+ * this one. `unclear`: several people at the store may be this person.
  */
 export type Act = 'add' | 'fill' | 'none' | 'retired' | 'differs' | 'other' | 'unclear'
 
 export interface PlanEntry {
-  /** The account and the person. It is the same in every new plan. */
+  /** Made from the store's id and the person's key, so that an entry has the same key whenever the plan is made anew. */
   key: string
-  /** The account's id. */
+  /** The store's id. */
   account: string
   /** The person as the sheet has them. */
   person: PaidPerson
-  /** The person on file; null if the account has nobody who fits, or several. */
+  /** The person on file; null if the store has nobody who fits, or several. */
   personOnFile: Person | null
   /** What the import does with the person. */
   act: Act
   /** What the sheet knows and the person on file lacks. */
   fills: Fills
-  /** Whether the rep has left it ticked. Only what is ticked is written. */
+  /** Whether the entry is ticked. Only ticked entries are written. */
   on: boolean
   /** What somebody new is added as: an advisor, a technician, or a person of the parts counter. */
   kind: Kind
@@ -73,8 +73,8 @@ const isAccountOf = ({ account_number }: Person, acct: string) =>
   digits(account_number) === acct || lostZeros(acct, account_number)
 
 /**
- * Who on the account this may be: by the payout account, else by the name. Retired people come last, because they may have been added again since.
- * Where several fit, nobody can tell which one it is.
+ * Finds the people at a store who may be somebody whom the bank has paid: by the payout account, or else by the name. Retired people only count if
+ * nobody else fits, because they may have been added again since. If it finds several, nobody can tell which one it is.
  */
 function peopleMatching({ acct, data }: PaidPerson, roster: Person[]): Person[] {
   const byAccount = roster.filter(person => acct && isAccountOf(person, acct))
@@ -99,7 +99,7 @@ function actOf({ acct }: PaidPerson, rows: Person[], fills: Fills): Act {
   return Object.keys(fills).length ? 'fill' : 'none'
 }
 
-/** An entry before the rep's own choices are put into it. */
+/** An entry of the plan, before the rep's own choices are put into it. */
 type UntickedEntry = Omit<PlanEntry, 'on' | 'kind'>
 
 /** Which of somebody's payments counts: one with a payout account before one without, then the later one. */
@@ -121,9 +121,9 @@ function isOutdone(one: UntickedEntry, all: UntickedEntry[]): boolean {
 /** What a plan is made from, besides the people who were paid. */
 interface PlanInputs {
   accounts: Account[]
-  /** The people on file at these accounts. */
+  /** The people on file at the territory's stores. */
   roster: Person[]
-  /** Which account each dealership is. */
+  /** Which store each dealership is, as the rep has chosen. */
   choices: DealerChoices
   /** What the rep has chosen in earlier plans. */
   kept: PlanChoices
@@ -131,7 +131,7 @@ interface PlanInputs {
   kind: Kind
 }
 
-/** An entry for each account and each person who was paid there. */
+/** Makes the plan: an entry for each store and each person who was paid there. */
 export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, kind }: PlanInputs): PlanEntry[] {
   // The people on file, by the account's id.
   const rosterOf = grouped(roster, ({ account_id }) => account_id)

@@ -1,4 +1,4 @@
-// The card "What will change": everybody who was paid, by account, and what the import does with them.
+// The card "What will change": everybody who was paid, by store, and what the import does with them.
 import { tell } from '../../page/index.ts'
 import { usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
@@ -65,10 +65,10 @@ function accountRows(name: string, entries: PlanEntry[]): Markup {
   </tbody>`
 }
 
-/** The ticked entries with which the import would do this. */
+/** The ticked entries with this act, such as `add`. */
 export const ticked = (act: Act): PlanEntry[] => page.PLAN.filter(entry => entry.on && entry.act === act)
 
-/** How many people wait until the rep chooses an account for their dealership. */
+/** How many people wait until the rep chooses a store for their dealership. */
 function countUnplaced(): number {
   const open = page.DEALERS.filter(dealer => !accountOf(dealer, page.MAP, page.ACCTS))
   return open.reduce((sum, { paidPeopleCount }) => sum + paidPeopleCount, 0)

@@ -31,7 +31,7 @@ export function payoutOf(cell: Cell | undefined): Payout {
 
 const twoDigits = (n: string) => n.padStart(2, '0')
 
-/** `thisYear` tells the century of a year with two digits: nobody was paid, or born, in years to come. */
+/** The date in a cell; null if there is none. `thisYear` tells the century of a year with two digits: nobody was paid, or born, in years to come. */
 export function dateOf(cell: Cell | undefined, thisYear: number): string | null {
   const date = readDate(cell, thisYear)
   const year = Number(date?.slice(0, 4))

@@ -1,4 +1,4 @@
-// The tabs of the bank's workbook: what each is for, told by its headings, and the cells under those that are read.
+// Reads the tabs of the bank's workbook. The headings of a tab tell what it is for, and which of its columns are read.
 import type { Cell } from '../../session/index.ts'
 import { tidy } from './cells.ts'
 

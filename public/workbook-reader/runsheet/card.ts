@@ -166,7 +166,7 @@ export function parseCard(book: WorkBook): CardReading {
   }
 }
 
-/** The card's contacts under the titles that every store starts with. */
+/** The contacts that a card names, with the titles that the contacts of every new store have. */
 export const contactsFromCard = (card: Card): { role_label: string; name: string; email: string }[] => [
   { role_label: 'Service Manager', name: card.service_manager, email: card.service_manager_email },
   { role_label: 'Parts Manager', name: card.parts_manager, email: card.parts_manager_email },

@@ -13,7 +13,9 @@ const dayZero = Date.UTC(1899, 11, 30)
 /** A cell's value as the spreadsheet stores it: a date becomes its count of days. */
 const asStored = (value: Value): Value => (value instanceof Date ? (value.getTime() - dayZero) / dayMs : value)
 
-/** The date behind a spreadsheet's count of days, whatever the time. Null for a figure that is too far from any call to be one. */
+/**
+ * The date behind a spreadsheet's count of days, without the time. Null for anything else, also for a count that would be before 1954 or after 2064.
+ */
 export function dayOfSerial(value: Value): string | null {
   const days = asStored(value)
   return typeof days === 'number' && days >= 20_000 && days < 60_001
@@ -50,7 +52,7 @@ function dayIn(value: Value): string | null {
   return monthOf(b) ? isoOf(Number(c), monthOf(b), Number(a)) : isoOf(Number(c), monthOf(a) || Number(a), Number(b))
 }
 
-/** The year, the month or the day, also out of a whole date: a cell that shows a month may hold a day of it. */
+/** The year (`part` is 0), the month (1) or the day (2) in a cell. The cell may hold a whole date, even if it shows only the month. */
 function datePartIn(value: Value, part: 0 | 1 | 2): number | null {
   const day = dayIn(value)
   if (day) return Number(day.split('-')[part])

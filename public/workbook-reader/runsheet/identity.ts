@@ -12,7 +12,7 @@ const withoutEnding = (file: string): string =>
 /** What people and their systems add to the name of a copy. */
 const copyWords = /^copy of\s+|([\s_-]*(20\d\d|\(\d\d?\))|[\s_-]+(copy( \d)?|old|final))+$/gi
 
-/** The store's name as a file's name has it, or what a tab is called: without the ending, the year, and what is added to a copy. */
+/** The name of a file or a tab without its ending, its year, and what people add to a copy. For a store's workbook, this is the store's name. */
 export const stemOf = (name: string): string => withoutEnding(name).replace(copyWords, '').trim()
 
 /** The last year that the name of a file or a tab has in it; null if it has none. */
@@ -64,7 +64,7 @@ export function ageIn(folders: string[], age: Age, thisYear: number): Age {
 /** Sorts workbooks from old to new. */
 export const byAge = (one: Age, other: Age): number => one.year - other.year || one.last.localeCompare(other.last)
 
-/** The tabs that hold calls. Besides the first, people begin others: for a year, for a month, or when the first is full. */
+/** The names of the tabs that hold calls: "Runsheet", and those that people have begun for a year, for a month, or because the first one was full. */
 export function runsheetsIn({ SheetNames }: { SheetNames: string[] }): string[] {
   const wordsOf = (name: string) =>
     (norm(stemOf(name)).match(/[\p{L}\d]+/gu) ?? []).filter(word => !/^20\d\d$/.test(word))

@@ -139,10 +139,10 @@ export function parseSpiff(book: WorkBook, year: number): Reading {
   /** The payout accounts on each tab, in the order of `tabs`. */
   const payoutAccounts: PayoutAccount[][] = tabs.map(() => [])
   const readings = tabs.map((tab, i) => peopleOn(book, tab, payoutAccounts[i]!))
-  /** What the newest tab says that lists anybody. */
+  /** What was read from the newest spiff tab that lists anybody. */
   const read = readings.find(each => each.ok && each.people.length) ?? readings[0]
   if (!read?.ok) return read ?? { ok: false, why: 'no spiff tab' }
-  /** The payout accounts on all tabs of the same year as that one. */
+  /** The payout accounts on all spiff tabs of the same year as the tab that was read. */
   const accountsOfYear = payoutAccounts.filter((_, i) => !inOrder(tabs[i]!, read.sheetName)).flat()
   for (const person of read.people) {
     const own = accountsOfYear.filter(({ personKey }) => personKey === keyOf(person))
@@ -184,7 +184,7 @@ function peopleOn(book: WorkBook, sheetName: string, payoutAccounts: PayoutAccou
     technicians: 0,
     unread: [],
   }
-  /** The people who were read already, each as a `keyOf`. */
+  /** The people who were read already, each by kind and name. */
   const knownPeople = new Set<string>()
   for (const block of blocks) {
     const { headRow, lastRow, kind } = block

@@ -63,7 +63,7 @@ const headings: [string, RegExp][] = [
 /** If several columns have one of these headings, the first column counts, because the others hold results of the sheet's own formulas. */
 const firstColumnCounts = ['part', 'markup']
 
-/** The columns of the tab, by the names in `headings`. */
+/** The numbers of the tab's columns, by what the columns hold, such as `labor_time`. */
 function columnsOf(rows: Rows, row: number): Map<string, number> {
   const columns = new Map<string, number>()
   for (const i of rows[row - 1]!.keys()) {

@@ -65,7 +65,7 @@ function readOwnTab(sheet: WorkSheet, tab: string, chain: string): StoreBook['ov
   }
 }
 
-/** The workbook as one for each store, if a chain keeps it for several; else as it is. `file`: its name. */
+/** Splits the workbook of a chain into one for each store. Any other workbook is answered as it is. `file`: the name of the workbook's file. */
 export function storeBooks(book: WorkBook, file: string, keyOf: KeyOf): StoreBook[] {
   /** The answer for the workbook of a single store. */
   const unsplit = [{ wb: book, over: null }]

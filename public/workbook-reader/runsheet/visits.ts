@@ -215,8 +215,8 @@ function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
 }
 
 /**
- * A day that tells the year of a grid without readable calls: its weeks are there before its calls are. Only rows below the headings count, because a
- * ZIP code above them would pass for a day.
+ * A day that tells the year of a runsheet on which no call can be read: people fill in the weeks ahead of the calls. Only rows below the headings
+ * count, because a ZIP code above them would pass for a day.
  */
 const dayOn = (rows: Rows, heads: number): string =>
   tellingDay(rows.slice(heads).flatMap(row => row.slice(0, 6).flatMap(value => dayOfSerial(value) ?? [])))
@@ -238,7 +238,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
     return { ok: false, why: 'none of this account’s products appear across the grid', unread, day: dayOn(rows, heads) }
 
   const figureAt = figuresOn(rows, tab, unread)
-  // Older grids have their headings higher up, and no stock levels over them.
+  // Older runsheets have their headings higher up, and no stock levels above them.
   const columns = layout.columns.map(each => ({
     ...each,
     par: heads < usualHeadRow ? null : figureAt(heads - 1, each.column, 'pieces', 0),

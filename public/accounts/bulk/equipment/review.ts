@@ -114,7 +114,7 @@ export function wireEquipment(): void {
     drawCount()
   })
   host.addEventListener('click', ({ target }) => {
-    // The account that is taken off the tab.
+    // The id of the account that is no longer to get the tab's machines.
     const off = (target as Element).closest<HTMLElement>('[data-off]')?.dataset.off
     const found = off && rowAt(target)
     if (found)
@@ -139,7 +139,7 @@ export function proposeMissingAccounts(): void {
   wireEquipment()
 }
 
-/** The machines on file at these stores, by their ids; or why they can't be read. */
+/** The machines on file at the stores of `rows`, by their ids; or why they can't be read. */
 async function readMachinesOnFile(rows: MachineRow[]): Promise<Map<string, MachineOnFile> | string> {
   const found = await forIds([...new Set(rows.map(({ account_id }) => account_id))], some =>
     rnFetchAll(() =>

@@ -11,7 +11,7 @@ export type PaperKind = 'agreement' | 'return'
 /** A loan agreement, or the receipt for machines that came back. */
 export type MachinePaper = Agreement | Receipt
 
-/** What is on the screen. */
+/** The agreement or the receipt that is on the screen. */
 export const onScreen = {
   /** The agreement or receipt that shows; null while none does. */
   AGR_SHOWING: null as MachinePaper | null,
