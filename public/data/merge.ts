@@ -98,7 +98,7 @@ function mergedNotes(own: Fields, onFile: Fields, known: Fields): Fields {
   if (was) return { notes: notesWith(`${typedHere}\n`) }
   // If somebody else has deleted the notes that this count sheet had read, they don't come back: only what is new here is added.
   const isOld = (line: string) => possibleValues(known.notes).every(notes => hasLines((notes ?? '') as string, line))
-  /** The lines of the notes that are new here. */
+  /** The lines of the notes that were typed on this count sheet and are new. */
   const added = typedHere.split('\n').filter(line => !line || !isOld(line))
   const isThere = hasLines(there, added.join('\n').trim())
   return { notes: (isThere ? there : `${added.join('\n')}\n${there}`).trim() }

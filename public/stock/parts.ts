@@ -39,7 +39,7 @@ type ProductRow = Pick<
 
 /** The products, by the spellings of their numbers. */
 let layers = partLayers<Product>([])
-/** The names that parts have on stores' shelves, by the parts' keys. They are shown only for parts that have no name in the catalogue. */
+/** What stores' shelves call a part, by its key (`keyOf`). It is shown only for parts that have no name in the catalogue. */
 export const LABEL = new Map<string, string>()
 
 const productOf = ({

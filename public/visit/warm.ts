@@ -30,7 +30,7 @@ const WARM_FRESH_MS = 12 * 3_600_000
 const startDelay = 2500
 const pauseBetween = 400
 
-/** The number of the latest run through the stores. Earlier ones stop when it changes. */
+/** Changes whenever reading ahead for the stores begins anew or has to stop. Reading that began under an older number then ends. */
 let WARM_RUN = 0
 /** The letterhead, read once for all stores. */
 let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
@@ -135,9 +135,9 @@ async function storesCalledSoon(): Promise<Set<string>> {
   return soon
 }
 
-/** Makes one store after another ready. Stops when the rep goes elsewhere, or when a later run has begun. */
+/** Makes one store after another ready. Stops when the rep goes elsewhere, or when this has begun anew. */
 async function prepareAll(run: number): Promise<void> {
-  // Whether the rep is still looking at the list, with signal, and no later run has begun.
+  // Whether the rep is still looking at the list, with signal, and `prepareAll` has not begun anew.
   const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await Promise.all([pause(startDelay), shelvesCopied])
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return

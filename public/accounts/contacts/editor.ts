@@ -1,4 +1,4 @@
-// The contacts editor, drawn twice: for a new account (`m_`) and in an account's record (`f_`). The two never share rows.
+// The contacts editor. The page has two, each with a list of its own: `m_people` for a new account, `f_people` in an account's record.
 import { client } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup } from '../../theme/index.ts'

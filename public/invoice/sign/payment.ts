@@ -228,7 +228,8 @@ export const paidBy = (): string | null => PAY_PICK?.choice ?? null
 
 /**
  * The payments that are sent with the signature, one for each invoice that is signed for. A payment's amount is null if nothing was handed over for
- * the invoice. The list is empty if the store isn't asked to pay now. `ids`: the ids for new payments, by invoice.
+ * the invoice. The list is empty if the boxes for a payment are hidden, unless an independent store has just chosen how it pays. `ids`: the ids for
+ * new payments, by invoice.
  */
 export function paidNow(ids: Map<string, string>): Signature['payments'] {
   if ($('payWrap').hidden || ($('payFields').hidden && !PAY_PICK)) return []

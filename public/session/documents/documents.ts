@@ -1,4 +1,4 @@
-// What documents are called, and whether one is void, signed or handed over. Also the accounts that a territory keeps for itself.
+// What documents are called, and whether one is void, signed or handed over. Also a territory's internal accounts, such as its throw-away account.
 
 import { rnFetchAll, type Client } from '../../data/index.ts'
 

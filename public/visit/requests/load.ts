@@ -79,7 +79,7 @@ export function keepRequests({ arrived, requests, asked, lastTurndown, error }: 
   page.REQS_ERROR = error
   page.HEARD_UNTIL = lastTurndown ?? page.HEARD_UNTIL
   const known = new Set(page.ARRIVED.map(({ id }) => id))
-  // Once a turn-down is approved, only a sheet that had the goods before still mentions them.
+  // Approved turn-downs are left out, except those that the call's last save didn't know of, and those that this page lists already.
   const mentioned = arrived.filter(one => !isTurnDownApproved(one) || wasTurnedDownSince(one) || known.has(one.id))
   if (!error) return void assign(page, { ARRIVED: mentioned, REQS: byPart(requests), ASKED: asked })
   // The special orders that the store has turned down, by their ids.

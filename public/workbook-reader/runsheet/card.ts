@@ -113,7 +113,7 @@ export function parseCard(book: WorkBook): CardReading {
   const [setUpRows, infoRows] = [setUpTab ?? [], infoTab ?? []]
 
   const unread: string[] = []
-  /** What the "Info Sheet" has beside a label, where a number such as the store's account number belongs. */
+  /** The number beside a label on the "Info Sheet". Empty if a remark is there instead, or the template's instruction ("Start with …"). */
   const numberBeside = (label: RegExp) => {
     const [row = 0] = labelled(infoRows, label)
     const written = row ? namesOn(infoRows, 'Info Sheet', unread)(row, 2) : ''

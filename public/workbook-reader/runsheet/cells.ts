@@ -11,7 +11,7 @@ export type Rows = Cell[][]
 /** Answers a key for a part number. All spellings of a product have the same key. */
 export type KeyOf = (part: string) => string
 
-/** What a reader answers if there is nothing that it can read. `why` is the end of a sentence. */
+/** What a reader answers if there is nothing that it can read. `why`: the reason, to go behind other words, such as “no Set Up Sheet”. */
 export interface Unread {
   ok: false
   why: string

@@ -1,4 +1,4 @@
-// What a dealer's commission report adds to the Incentives card: the place to drop it, what it says, and the answers that it needs.
+// What a store's commission report adds to the Incentives card: the place to drop it, what it says, and the answers that it needs.
 import { acceptFiles, boxOf, refocus } from '../../../page/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { noteUnsaved } from '../draft.ts'

@@ -1,4 +1,4 @@
-// Reads a dealer's commission report: what everybody sold in one period, and what that has earned them by the dealer's own system.
+// Reads a store's commission report: what everybody sold in one period, and what that has earned them by the store's own system.
 import type { WorkSheet } from '@e965/xlsx'
 import {
   figureIn,
@@ -23,7 +23,7 @@ export interface Tab {
 export interface SoldLine {
   /** The section of the report: ADV, TEC, PART or another one. */
   type: string
-  /** The seller's number and name in the dealer's system. */
+  /** The seller's number and name in the store's system. */
   code: string
   who: string
   /** The service that was sold, by its part number and its name. */
@@ -63,7 +63,7 @@ export interface Report {
 
 export const tabOf = (name: string, sheet: WorkSheet): Tab => ({ name, rows: rowsOf(sheet, () => true) })
 
-/** The key of a payee in a report: the section, and the payee's number in the dealer's system. */
+/** The key of a payee in a report: the section, and the payee's number in the store's system. */
 export const payeeKey = ({ type, code }: Pick<SoldLine, 'type' | 'code'>): string => `${type}|${code}`
 
 const isoOf = (month: string, day: string, year: string) =>
@@ -140,7 +140,7 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
     if (name) {
       if (qty == null || rate === undefined || statedAmount === undefined) continue
       dealership ||= store
-      // The stated amount counts, not quantity times rate: the dealer's system may round, or adjust a line.
+      // The stated amount counts, not quantity times rate: the store's system may round, or adjust a line.
       const amount = statedAmount ?? qty * (rate ?? 0)
       lines.push({ type, code, who, part_no, name, qty, rate: rate ?? 0, amount })
     } else if (code) {
