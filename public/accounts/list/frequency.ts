@@ -13,7 +13,7 @@ interface FillResult {
   error?: string
 }
 
-/** Estimates and saves the frequency of accounts that have none. */
+/** For stores that have no call frequency yet: estimates from their past calls how many weeks apart calls are, and saves that. */
 export async function fillFrequency(accounts: string[]): Promise<FillResult> {
   // The accounts for which a frequency was estimated, and the ids of those for which none could be.
   const [estimated, withoutEstimate]: [FillResult['set'], string[]] = [[], []]
