@@ -19,7 +19,7 @@ const numberOrTick = (section: Section, i: number) => (isDone(section.id) ? '✓
 const contentsEntry = (section: Section, i: number): Markup =>
   html`<a href="#${section.id}" class="${isDone(section.id) && 'done'}"><span>${numberOrTick(section, i)}</span> ${section.h}</a>`
 
-/** Pictures lie beside the script that names them. */
+/** The address of a picture. The pictures' folder lies beside this script, and not beside the page. */
 const addressOf = (img: string) => import.meta.resolve(`./help/${img}.jpg`)
 
 const pictureHtml = ({ img, cap, h }: Section): Markup | false =>

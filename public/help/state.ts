@@ -1,4 +1,4 @@
-// What the page knows: the person who reads, and the role whose guide is shown.
+// What the Help page knows: the person who reads, and the role whose guide is shown.
 import type { Profile } from '../session/index.ts'
 
 export const page = {

@@ -38,14 +38,14 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
       'Not this login',
     )
   }
-  // Without the territories the order would be too short, and without the warehouse too long.
+  // Without the territories the order would be too short, and without the warehouse's stock too long. So it isn't computed if either can't be read.
   const unread = territories.error ?? warehouse.error
   if (unread) return startLater('the territories and the warehouse', unread.message)
   assign(page, { TERRS: territories.data!, WH: warehouse.data, WEEKS: weeks() })
   if (page.WH) $<HTMLAnchorElement>('receiveLink').href = `stock.html?w=${page.WH.id}`
   paintPct()
   drawSubtitle()
-  // The orders that are still to arrive show above this one. It waits for them, so that it doesn't move down under a finger.
+  // Placed orders that are still to arrive show above the new one. The new one waits for them, so that it doesn't move down under a finger.
   const waitingRead = loadOpen().finally(() => {
     $('orderCard').hidden = false
   })

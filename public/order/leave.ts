@@ -9,7 +9,7 @@ export const typedLines = (): string =>
 
 /** The typed quantities of the order that was placed last. */
 let placedLines = typedLines()
-/** Notes that an order was placed. `typed`: its `typedLines`. */
+/** Notes that an order was placed. `typed`: the quantities that were typed for it, as text (`typedLines`). */
 export const notePlaced = (typed: string): void => {
   placedLines = typed
 }

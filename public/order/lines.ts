@@ -7,7 +7,7 @@ import type { Week } from './weeks.ts'
 export interface Demand {
   part_no: string
   description: string | null
-  /** Units for open orders. */
+  /** Units that open calls have ordered, and that are still to be handed over. */
   committed: number
   /** Units that the planned calls will probably order. */
   forecast: number
@@ -40,13 +40,13 @@ export interface OrderLine {
   cq: number | null
   /** The manufacturer bills the part, not the distributor. */
   oem: boolean
-  /** How many units each territory needs in each week. A key names both, as the page shows them. */
+  /** How many units each territory needs in each week, by the week's label and the territory's name: "Wk 09/23 · 101", for instance. */
   terr: Map<string, number>
   /** How many units each of the three weeks adds to the need. */
   wk: [number, number, number]
   /**
-   * What the territories lack until the end of the third week. The single weeks (`wk`) may add up to more: a week at whose end a territory lacks less
-   * than before counts as 0 there.
+   * What the territories lack until the end of the third week. The weeks in `wk` may add up to more: if a territory lacks less at the end of a week
+   * than before it, that week counts as 0.
    */
   horizon: number
   /** The units of approved special orders that are still to be bought. */

@@ -28,12 +28,13 @@ export function clashWords(clashes: Clash[] = []): string {
   return ` ${by === null ? 'You also saved this call elsewhere' : `${by} also saved this call`} — ${figures}.`
 }
 
-/** The clashes between two saves of a call that this login has still to be told of. `unread`: all clashes of the call. */
+/** Of the figures that two saves of a call have changed differently (`unread`), those that this login has still to be told of. */
 export const clashesForMe = (unread: unknown): Clash[] =>
   ((unread ?? []) as Clash[]).filter(({ to }) => to === page.ME?.id)
 
 /**
- * All clashes between two saves of a call that this login hasn't read yet: those noted on this device, and those that came with the list of calls.
+ * The calls with figures that two saves have changed differently, and that this login hasn't read of yet: as noted on this device, and as read with
+ * the Visits list.
  */
 export function unreadClashes(): ClashingCall[] {
   const fromServer = [...page.VISITS_BY.values()]

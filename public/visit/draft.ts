@@ -31,8 +31,8 @@ export function draftOf(account: string): VisitJob | null {
 }
 
 /**
- * Drafts with counts at stores that were in this territory, and are no longer on its list. Their sheets can't be opened, so the list shows these
- * drafts itself.
+ * Drafts with counts at stores that were in this territory, and aren't any more. Their sheets can't be opened, so the Visits list shows these drafts
+ * itself.
  */
 export const strandedDrafts = (): (VisitJob & { label?: VisitLabel })[] =>
   device
@@ -70,13 +70,13 @@ export const sheetSnapshot = (): string =>
     page.LINES.map(line => [line.part_no, figuresOf(line), line.deactivate]),
   ])
 
-/** Notes that the sheet is saved. `as`: how the sheet read then. Any other text makes it count as changed. */
+/** Notes how the saved sheet reads (`sheetSnapshot`). With a word in place of that text, the sheet counts as changed from now on. */
 export const markSheetSaved = (as = sheetSnapshot()): void => {
   SHEET_SAVED = as
 }
 /** Whether the sheet reads differently than when it was last opened or saved. */
 export const sheetChanged = (): boolean => !page.READONLY && SHEET_SAVED !== null && sheetSnapshot() !== SHEET_SAVED
-/** Whether unsaved work is on screen. A sheet that was left for the list doesn't count: its changes are in the draft. */
+/** Whether unsaved work is on screen. A sheet that was left for the Visits list doesn't count: its changes are in the draft. */
 export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')) && sheetChanged()
 
 /** Deletes the store's draft that was written at `at`, unless another one has replaced it. */
@@ -116,7 +116,10 @@ function sayIfFull(isKept: boolean): void {
   else if ($(line).textContent === FULL) tell(line, '')
 }
 
-/** To be called after each change by the rep, but not when the page only draws the sheet: the call may be over. */
+/**
+ * Has the sheet kept as a draft a moment later. To be called after each change by the rep, but not when the page only draws the sheet: a call that is
+ * over would get a draft.
+ */
 export function draftSave(): void {
   if (!DRAFT_ARMED || page.READONLY) return
   clearTimeout(DRAFT_T)

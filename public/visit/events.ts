@@ -46,7 +46,7 @@ async function save(): Promise<void> {
   if (!isThere() || isOver || !isShowing('sheet') || sheetChanged() || isInBox()) return void readInBackground(visit!)
   const [boxScroll, pageScroll] = [$('sheetBox').scrollTop, scrollY]
   const { note, failed } = saved.paper
-  // The list is only read here. It is drawn when the rep goes back to it.
+  // The Visits list is only read here. It is drawn when the rep goes back to it.
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id, list: loadList() })
   $('sheetBox').scrollTop = boxScroll
   scrollTo(0, pageScroll)
@@ -54,8 +54,8 @@ async function save(): Promise<void> {
 }
 
 /**
- * Notes that the rep has read the message about clashing saves of a call. Without signal the server doesn't learn it, and the message shows again
- * with the next list.
+ * Notes that the rep has read which figures of a call another save had changed differently. Without signal the server doesn't learn it, and the
+ * message comes back when the Visits list is read again.
  */
 async function markClashesRead(id: string, account: string): Promise<void> {
   rnClashes.seen(id)
@@ -87,7 +87,8 @@ function pickClick(event: Event): void {
     const isNews = NEWS.some(({ id }) => id === doc)
     // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
     const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
-    // The page waits a moment until the server has noted that the rep has read the news. Without an answer, the document opens all the same.
+    // The page waits a moment until the server has noted that the rep has read the message on this document. Without an answer, the document opens
+    // all the same.
     void waitBriefly(Promise.resolve(read)).then(() => goToDoc(doc, '', account))
   } else if (newCallAt) void openAccount(newCallAt, { startsNew: true })
   else {
@@ -122,7 +123,9 @@ async function showStock(): Promise<void> {
   totals()
 }
 
-/** Runs when the catalogue has come or changed. Parts may have other keys now, so everything that the page keeps by part is read again. */
+/**
+ * Runs when the catalogue has come or changed. The parts may have other keys (`keyOf`) now, so everything that the page keeps by part is read again.
+ */
 async function readByNewKeys(): Promise<void> {
   forgetPrices()
   const vanRead = page.AVAIL.size ? loadStock() : null
@@ -142,7 +145,7 @@ function followAddress(): void {
   if (isShowing('sheet') && !page.READONLY && storeId === page.ACCOUNT?.id) return
   // Unsaved work goes into the draft before another view opens.
   draftFlush()
-  // If the store has several open calls, the last one on screen opens again.
+  // If the store has several open calls, the one that was last on screen opens again.
   const resumes = page.VISIT?.account_id === storeId ? page.VISIT?.id : null
   if (accountWith(storeId)) void openAccount(storeId!, { fromHistory: true, resumes })
   else showPick()

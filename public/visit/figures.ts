@@ -26,7 +26,10 @@ export function clockOf(instant: string | number | null | undefined): string {
     ? ''
     : time.toLocaleString('en-US', { month: '2-digit', day: '2-digit', hour: 'numeric', minute: '2-digit' })
 }
-/** The time for a new save: now, or just after the last save if another device's clock was ahead. An older time would be ignored. */
+/**
+ * The time for a new save: now, or just after the last save if another device's clock was ahead. The database ignores a save that is older than the
+ * last one.
+ */
 export const momentAfterSave = (saved: string | null | undefined): string =>
   new Date(Math.max(rnTrueNow(), saved ? new Date(saved).getTime() + 1 : 0)).toISOString()
 /** 3:20 PM */

@@ -96,7 +96,7 @@ export async function readHistory(account: string, except: string | null): Promi
     const slot = (slots[place] ??= { counted: null, ordered: null })
     // A call may list one part under two spellings: both lines are added up.
     slot.counted = addUp(slot.counted, counted)
-    // `delivered` is only there where it differs from the order: what was never delivered was not sold.
+    // What the store got: `delivered` is set only if that differs from the order.
     slot.ordered = addUp(slot.ordered, delivered ?? ordered)
     byPart.set(key, slots)
   }

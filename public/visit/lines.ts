@@ -27,7 +27,7 @@ export const blankLine = ({ id, part_no, product_id, service_label, par }: Shelf
   sort,
 })
 
-/** A part that the shelf does not carry. */
+/** The line of a part that the shelf doesn't carry. `sort`: its place on the sheet. */
 export const offShelfLine = (
   part_no: string,
   product_id: string | null,
@@ -132,13 +132,16 @@ export function markDecided(lines: Line[]): void {
   for (const line of lines) line.edited ||= line.ordered !== null && line.ordered !== suggestedOrder(line)
 }
 
-/** Says why a return can't go on our credit memo. Null when it can. */
+/** Says why returned goods can't go on a credit memo. Null when they can. */
 export const refusedReturn = (line: Pick<Line, 'part_no' | 'ordered'>): string | null =>
   (line.ordered ?? 0) < 0 && isOem(line) && !isThrowCall()
     ? `${line.part_no} is OEM — OEM product is billed by the manufacturer, so it cannot be credited here. Take the return up with the OEM.`
     : null
 
-/** Runs when the rep leaves an order's box: rounds to whole units, and for OEM parts to whole cases. Answers what to tell the rep, or null. */
+/**
+ * Runs when the rep leaves the box for a line's order: rounds to whole units, and for OEM parts to whole cases. Answers what to tell the rep, or
+ * null.
+ */
 export function roundOrder(line: Line): string | null {
   if (line.ordered === null) return null
   const typed = Math.round(line.ordered)

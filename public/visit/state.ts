@@ -1,4 +1,4 @@
-// What the Visits page knows: the territory's list, and the one call that is worked on.
+// What the Visits page knows: the territory's stores with their calls, and the one call that is worked on.
 import type { Figures, KnownCall, Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
@@ -16,9 +16,9 @@ export type PastVisit = Pick<
   Row<'rn_visits'>,
   'id' | 'account_id' | 'visit_date' | 'week_ending' | 'status' | 'updated_at'
 > & {
-  /** How many calls the store has in all. Only the list knows it, which reads just the latest and the open ones. */
+  /** How many calls the store has in all. Set only if the call was read with the Visits list, which reads just the latest and the open ones. */
   calls?: number
-  /** Clashes with other saves of this call that somebody has still to be told of (`clashes.ts`). */
+  /** Figures that two saves of this call have changed differently, and that somebody has still to be told of (`clashes.ts`). */
   unread?: Row<'rn_visits'>['unread']
 }
 
@@ -46,13 +46,13 @@ export interface Visit {
   /** A time by the database's clock: the last save of the call knew of all goods that the store had turned down by then. */
   heard_until?: string | null
   created_at: string | null
-  /** The login that last saved the call. Null while nobody has begun it: the database has opened it because goods have come in. */
+  /** The login that last saved the call. Null until the first save if the database has opened the call for a special order that has arrived. */
   visited_by?: string | null
   /** The ids of calls that were merged into this one. */
   merged?: string[]
-  /** Clashes with other saves of this call that somebody has still to be told of (`clashes.ts`). */
+  /** Figures that two saves of this call have changed differently, and that somebody has still to be told of (`clashes.ts`). */
   unread?: Row<'rn_visits'>['unread']
-  /** The call as it was read for this sheet. By this a save tells what was changed here. */
+  /** The call as it was read for this sheet. Each save is compared with it, to find what the rep has changed. */
   known?: KnownCall
   /** The rep has chosen to begin this new call beside an open one. */
   isAnew?: boolean
@@ -71,7 +71,7 @@ export interface Line extends Figures {
   service_label: string | null
   /** The line's place on the sheet. */
   sort: number
-  /** The rep decided the order: it no longer follows the count. */
+  /** The rep has decided how much is ordered: the quantity no longer follows the count. */
   edited: boolean
   /** The stock level was changed on this call. */
   parChanged: boolean
@@ -83,7 +83,7 @@ export interface Line extends Figures {
   arrivedFill: number
 }
 
-/** A document of the call that is not void. Its totals are those that the paper shows. */
+/** A document of the call that is not void, with its totals. */
 export type Paper = { id: string; kind: string; status: string } & Pick<
   Row<'rn_invoice_summary'>,
   | 'document_no'
@@ -166,7 +166,10 @@ export const page = {
 
   /** Whether drivers deliver in the territory: with `rep_orders`, the rep takes the order and a driver brings it. */
   DELIVERY: 'none',
-  /** Shares of a case. How much of an OEM part a store sells between two calls decides, by these, whether a case is suggested (`oemCases`). */
+  /**
+   * Shares of a case of an OEM part. A store that sells at least `OEM_HIGH` of one between two calls gets a case suggested; below `OEM_LOW`, it gets
+   * none (`oemCases`).
+   */
   OEM_LOW: 0.25,
   OEM_HIGH: 0.75,
   /** How many units of a part an order may go beyond what the van holds; null while that could not be read. */
@@ -256,7 +259,7 @@ export const isDriven = (): boolean =>
   page.ACCT_DELIVERS && page.DELIVERY === 'rep_orders' && !page.VISIT?.carried_by_rep
 /** Whether the open call is at a throw-away account, where goods are written off. */
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)
-/** The store with this id, if it is on the list. */
+/** The store with this id, if it is on the Visits list. */
 export const accountWith = (id: string | null | undefined): Account | undefined =>
   page.ACCTS.find(account => account.id === id)
 /** The id of a store's distributor. */

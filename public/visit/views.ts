@@ -1,4 +1,4 @@
-// The page's views, of which one shows, and the crumb that leads back.
+// The page's views, of which one shows, and the links above them that lead back.
 import { tell, views } from '../page/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { changed, page } from './state.ts'
@@ -10,7 +10,10 @@ import { changed, page } from './state.ts'
 type View = 'pick' | 'history' | 'sheet' | 'sum' | 'held'
 
 const pageViews = views<View>()
-/** `asking` and `staying` each answer a function that tells later whether the rep has stayed, and asked for no other view (`page/views.ts`). */
+/**
+ * `asking` notes that the rep asks for another view. Like `staying`, it answers a function that tells later whether the rep has asked for no other
+ * since.
+ */
 export const { isShowing, asking, staying } = pageViews
 
 /** Shows a view. If a view was locked, it can be used again. */
@@ -34,7 +37,9 @@ export function tellAway(store: string, words: string): void {
   tell(messageLines[pageViews.showing() ?? 'pick'], `${store}: ${words}`)
 }
 
-/** Draws the links above a view. `toPick` leads back to the list; with unsaved work the rep is asked first (`save/leave.ts`). */
+/**
+ * Draws the links above a view. The link of the class `toPick` leads to the Visits list; with unsaved work the rep is asked first (`save/leave.ts`).
+ */
 export function crumb(id: string, ...steps: (Markup | string)[]): void {
   draw(
     $(id),

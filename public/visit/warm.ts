@@ -1,5 +1,5 @@
-// Makes stores ready for work without signal. While the list is on screen, this reads one store after another as its sheet would, and the device
-// keeps the answers. The requests have to be exactly those of the sheet, because a copy answers only the same request.
+// Makes stores ready for work without signal. While the Visits list is on screen, this reads one store after another as its sheet would, and the
+// device keeps the answers. The requests have to be exactly those of the sheet, because a copy answers only the same request.
 import {
   batches,
   isLive,
@@ -135,9 +135,9 @@ async function storesCalledSoon(): Promise<Set<string>> {
   return soon
 }
 
-/** Makes one store after another ready. Stops when the rep goes elsewhere, or when this has begun anew. */
+/** Makes one store after another ready for work without signal. Stops when the rep goes elsewhere, or when `WARM_RUN` has changed since. */
 async function prepareAll(run: number): Promise<void> {
-  // Whether the rep is still looking at the list, with signal, and `prepareAll` has not begun anew.
+  // Whether the rep is still looking at the Visits list, with signal, and `prepareAll` has not begun anew.
   const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await Promise.all([pause(startDelay), shelvesCopied])
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return
@@ -151,7 +151,7 @@ async function prepareAll(run: number): Promise<void> {
     // Stops when new copies would push today's off the device. The first to go would be those that this page was opened with, and without them the
     // page doesn't open when the signal is gone.
     if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !mayGoOn()) return
-    // The state is taken before `prepare`, because the list may be read again while that runs.
+    // The state is taken before `prepare`, because the Visits list may be read again while that runs.
     const state = stateOf(id)
     if (!(await prepare(id, mayGoOn).catch(() => false))) return
     warmMark(state)

@@ -64,7 +64,7 @@ export interface OpenOptions {
   visit?: string | null
   /**
    * The id of the call whose row was pressed, or that was on screen before the browser's Back or Forward. If the store has several open calls, a
-   * press on the latest one asks the rep before it opens. An older one opens at once.
+   * press on the latest one first asks the rep which one to open. An older one opens at once.
    */
   resumes?: string | null
   /** The Visits list, while it is being read again. The sheet waits for it. */
@@ -158,7 +158,7 @@ export async function choose(
   const answer = await askWhichOpen(account, calls, typed)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
-  // After a merge, the list is read again. Otherwise the list and the sheet's columns of past calls would still show the calls that are gone.
+  // After a merge, the Visits list is read again. Otherwise it and the sheet's columns of past calls would still show the calls that are gone.
   if (merged) await loadList()
   const call = answer === 'new' || merged?.allGone ? null : savedCall
   return { call, draft: draftFor(call), copiedAt, merged, isLive, isAnew: !call }

@@ -38,7 +38,7 @@ export function drawState({ isHeld = false, copyAt = null as number | true | nul
   draw($('sheetSub'), html`${state}${clashWords(clashesForMe(page.VISIT?.unread))}`)
 }
 
-/** Draws all that is above the sheet. `from`: whether the call is held here, or when the device's copy was made from which it comes. */
+/** Draws all that is above the sheet. `from`: whether the call is held here and, if it comes from the device's copy, when that was made. */
 export function drawHead(from: Parameters<typeof drawState>[0] = {}): void {
   const { ACCOUNT: account, VISIT: visit, READONLY } = page
   crumb(

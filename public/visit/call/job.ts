@@ -104,7 +104,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
         active: true,
         source: 'visit',
       })),
-    // The server has answered no save of this call yet.
+    // Whether the call is on this device only, because no save of it was answered yet.
     born: page.BORN_HERE,
     // The call as it was read, by which the save tells what the rep has changed.
     known: visit.known,
@@ -131,7 +131,7 @@ export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel 
  * is deleted.
  */
 export function takeIdsOf(job: VisitJob, held: VisitJob, lines: Line[]): void {
-  // The id that the call had in this save.
+  // The job's own id, before it gets that of the held count.
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...(held.strays ?? []), { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays

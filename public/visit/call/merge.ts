@@ -48,7 +48,7 @@ async function whyNotMerged(others: Visit[]): Promise<string | null> {
   return null
 }
 
-/** Merges the others into the first call. Where both have a figure for a part, the first call's is kept. */
+/** Merges saved calls into the first one of them. Where another call has a figure for the same part, too, the first call's is kept. */
 export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merged> {
   const refused = await whyNotMerged(others)
   if (refused) return { words: refused, isGood: false }

@@ -49,7 +49,10 @@ function goOn(): void {
   allowDraft(true)
 }
 
-/** Guesses by what the list knows which call will open: its id, or null for a new one. Mostly that is right, so that call's sheet is read at once. */
+/**
+ * Guesses which call will open, by what the Visits list knows: its id, or null for a new one. Mostly that is right, so that call's sheet is read at
+ * once.
+ */
 const expectedCall = ({ id }: Account, { startsNew, visit, resumes }: OpenOptions): string | null =>
   startsNew ? null : (visit ?? resumes ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
 
@@ -73,7 +76,7 @@ function unreadOf({ id }: Account, { lines, whyNoShelf }: Sheet): string | null 
   return whyNoShelf && !page.THROW.has(id) ? `shelf of this store: ${whyNoShelf}` : null
 }
 
-/** Goes back to the list, and says there why the call doesn't open. */
+/** Goes back to the Visits list, and says there why the call doesn't open. */
 function refuse(why: string): void {
   backToPick()
   tell('pickMsg', why)
@@ -142,8 +145,8 @@ function sayOpened(
 }
 
 /**
- * Fills the sheet with the call, and with what was typed on it and never saved. Returns the latter. `isKnown`: the call's lines are new, held here or
- * the server's, and not from the device's copy.
+ * Fills the sheet with the call and the rep's unsaved work on it. Returns that work, or null if there is none. `isKnown`: the call's lines are new,
+ * held here or the server's, and not from the device's copy.
  */
 function fillSheet(
   account: Account,
@@ -188,7 +191,7 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, s
     READONLY: false,
     OPEN_FROM_COPY: copiedAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
-    // The arrived special orders that the list knows, without those that this device has sold to the store since.
+    // The arrived special orders that the Visits list knows, without those that this device has sold to the store since.
     ARRIVED: arrivalsFor(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
     REQS: new Map(),
     ASKED: [],
@@ -198,7 +201,8 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, s
   const areOneSave = () => !sheet.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
   visit.known = stateAsRead(account, visit, lines, spare, !call?.held && !copiedAt && isKnown && areOneSave())
   if (call?.held) visit.known.shelf = shelfChangesOf(call.held.payload)
-  // The database has opened this call because goods have come in. The rep begins it now, so it gets today's date. A save sends that as a change.
+  // The database has opened this call because a special order has arrived. The rep begins it now, so it gets today's date. A save sends that as a
+  // change.
   if (call && visit.source === 'app' && visit.visited_by === null)
     assign(visit, { visit_date: rnToday(), week_ending: rnBookedWeek() })
 }

@@ -121,11 +121,12 @@ export const readSheet = early(async (account: string, call: string | null) => {
   return { lines, paper, requests, note, history, pricing, whyNoShelf }
 })
 
-/** Begins to read the sheet of the store that the page's address names, while the list is being read. */
+/** Begins to read the sheet of the store that the page's address names, while the Visits list is being read. */
 export async function beginSheet(account: string): Promise<void> {
   askOpenVisits.begin(account)
   const asked = askOpenVisits.begun()
-  // Held work may be sent while these answers are on their way. It would then be missing in them, and on the device as well, so they aren't used.
+  // If work is held here, it may be sent while the store's open calls are being read. It would then be missing both in the answer and on the device,
+  // so the answer isn't used.
   if (await rnOutbox.count()) return askOpenVisits.forget()
   readStore.begin(account)
   const open = await asked

@@ -100,7 +100,7 @@ export async function forgetHeld(visit: string, withPaper = false): Promise<bool
   return gone.some(isCount)
 }
 
-/** Why a job is still held, one line for each reason. */
+/** Why held work is still on this device, one line for each reason. */
 const whyHere = (job: Job): Markup[] =>
   [
     job.lastError !== null && html`<span class="msg">Would not send: ${job.lastError}</span>`,
@@ -112,10 +112,10 @@ const whyHere = (job: Job): Markup[] =>
     .filter(Boolean)
     .map(line => html`<br>${line}`)
 
-/** An unsaved count at a store that is no longer on the list. */
+/** An unsaved count at a store that is no longer on the Visits list. */
 type StrandedDraft = ReturnType<typeof strandedDrafts>[number]
 
-/** Shows an unsaved count whose store is no longer on the list. */
+/** Shows an unsaved count whose store is no longer on the Visits list. */
 function strandedRow(draft: StrandedDraft): Markup {
   const { head, rows, label } = draft
   const figures = rows.map(({ part_no, counted: count, ordered }) => {
@@ -332,7 +332,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
   addEventListener('rn-outbox-changed', ({ detail }) => {
     void loadHeld().then(() => renderHeld(true))
     if (!detail?.elsewhere) return
-    // Another tab has held, sent or discarded work, and may go on: the list is read once that has stopped.
+    // Another tab has held, sent or discarded work, and may go on: the Visits list is read once that tab has stopped.
     clearTimeout(reloadTimer)
     reloadTimer = window.setTimeout(() => void reload(), 1500)
   })

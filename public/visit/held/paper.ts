@@ -6,7 +6,7 @@ import { rnKindLabel, sum } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
-/** Reads the letterhead. It is empty where neither the server nor the device has it: the paper itself says what is missing. */
+/** Reads the letterhead. If neither the server nor the device has it, it is empty, and the paper says in its place that it is missing. */
 export const distReads = async (): Promise<Distributor> => (await readLetterhead(page.ME?.distributor_id ?? '')).dist
 
 /** For instance "OEM slip", or "Invoice · equipment" for written-off machines. */

@@ -38,8 +38,8 @@ export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payloa
 export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
 
 /**
- * The money from void paper (`WAITING`) with which this document can still be paid. Invoices that the store has signed on this device before use the
- * oldest of it.
+ * The money from void paper (`WAITING`) with which this document can still be paid. The oldest of that money goes to invoices that the store has
+ * signed on this device before.
  */
 export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING> {
   if (head.kind !== 'product') return []

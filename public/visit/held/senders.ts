@@ -16,7 +16,9 @@ function askedJob({ id, kind, payload }: Job) {
   return { id, account_id, paper: kind === 'invoice' }
 }
 
-/** Asks the server who may send the jobs that this login can't send, and the `drafts`: unsaved counts at stores that are no longer on the list. */
+/**
+ * Asks the server who may send the jobs that this login can't send, and the `drafts`: unsaved counts at stores that are no longer on the Visits list.
+ */
 export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () => void): Promise<void> {
   const draftIds = drafts.map(({ head }) => head.id).join()
   if (jobs === askedFor?.jobs && draftIds === askedFor.draftIds) return

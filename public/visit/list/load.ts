@@ -76,7 +76,7 @@ export const readAccounts = early((territory: string) =>
   ]),
 )
 
-/** Resolves when the van's stock was read. A call that is opened before waits for it. */
+/** Resolves when the van's stock was read. A call that is opened before that waits for it. */
 export let stockRead = Promise.resolve()
 
 /** Reads what the van holds of each part. */
@@ -107,8 +107,8 @@ async function readStock(): Promise<void> {
 }
 
 /**
- * A store's arrived special orders that no document bills, as the list knows them. A sheet uses them until it has read the store's special orders
- * itself.
+ * A store's arrived special orders that no document bills, as the Visits list knows them. A sheet uses them until it has read the store's special
+ * orders itself.
  */
 export const arrivalsFor = (account: string): Arrival[] =>
   ARRIVED_ALL.filter(({ account_id, invoice_id }) => account_id === account && !invoice_id).map(order => ({
@@ -117,14 +117,16 @@ export const arrivalsFor = (account: string): Arrival[] =>
   }))
 
 /**
- * Notes that special orders were turned down. The list stops showing them, and the store's next sheet knows it at once, before it has read the
+ * Notes that special orders were turned down. The Visits list stops showing them, and the store's next sheet knows it at once, before it has read the
  * special orders itself.
  */
 export function noteTurnedDown(all: { id: string }[], turndown: ListedArrival['turndown']): void {
   for (const order of ARRIVED_ALL) if (all.some(({ id }) => id === order.id)) order.turndown = turndown
 }
 
-/** Takes a store's arrived special orders off the list, because its paper has just been made. Without signal the list could not be read again. */
+/**
+ * Takes a store's arrived special orders off the Visits list, because its paper has just been made. Without signal the list could not be read again.
+ */
 export function forgetArrivedAt(account: string): void {
   ARRIVED_ALL = ARRIVED_ALL.filter(({ account_id }) => account_id !== account)
 }
@@ -161,7 +163,9 @@ async function readArrived(ids: string[]): Promise<ListedArrival[] | null> {
 /** The query for parts on shelves. The caller adds which stores. */
 const shelfRows = () => client.from('rn_account_products').select('*')
 
-/** The ids of stores whose shelf was read alone after the request for all shelves had left: that answer is the newer one. */
+/**
+ * The ids of stores whose shelf was read alone after the request for all shelves had left: their shelves are newer than those in the answer for all.
+ */
 let readAlone = new Set<string>()
 
 /**
@@ -189,7 +193,7 @@ function keepShelf(account: string, shelf: ShelfRow[]): void {
 /** Resolves when the device has a copy of all shelves, or could not get one. */
 export let shelvesCopied: Promise<unknown> = Promise.resolve()
 
-/** Copies the stores' shelves to the device once nothing else loads. Of several calls, only the latest one reads. */
+/** Copies the stores' shelves to the device once nothing else loads. If that is asked for again before, the shelves are still read only once. */
 function copyShelves(ids: string[]): void {
   const mine: Promise<unknown> = (shelvesCopied = whenIdle().then(() =>
     mine === shelvesCopied ? loadShelves(ids) : shelvesCopied,
@@ -212,7 +216,7 @@ export async function readShelf(account: string): Promise<string | null> {
   return answer.error?.message ?? null
 }
 
-/** The device keeps under this name the id of the last territory on the list, and after it the ids of the territory's stores. */
+/** Under this name the device keeps the id of the territory that the Visits list showed last, followed by the ids of that territory's stores. */
 const STORES_KEY = 'rn.stores'
 /**
  * The ids of the stores that the territory's list had last on this device; '' if the last list was another territory's. By these ids, the stores'
@@ -240,8 +244,8 @@ const readCalls = early((list: string) =>
 )
 
 /**
- * Reads what only the list shows of its stores: arrived special orders, the sizes of their shelves, and documents that other documents have made
- * superfluous. `list`: the stores' ids. `me`: this login's.
+ * Reads what only the Visits list shows of its stores: arrived special orders, the sizes of their shelves, and documents that other documents have
+ * made superfluous. `list`: the stores' ids. `me`: this login's.
  */
 const readMarks = early((list: string, me: string) =>
   Promise.all([
@@ -259,12 +263,12 @@ const readMarks = early((list: string, me: string) =>
 )
 
 let resolveStoresRead = () => {}
-/** Resolves when the first list of stores was read. */
+/** Resolves when the territory's stores and their calls were read for the first time. */
 export let storesRead = Promise.resolve()
 
 /**
- * Sends the list's requests before it is known whether this login may see the territory. The slowest go first. `isForSheet`: the page opens at a
- * store, so what only the list shows can wait.
+ * Sends the requests for the Visits list before it is known whether this login may see the territory. The slowest go first. `isForSheet`: the page
+ * opens at a store, so what only the list shows can wait.
  */
 export function beginList(territory: string, isForSheet: boolean): void {
   storesRead = new Promise(done => {
@@ -277,12 +281,12 @@ export function beginList(territory: string, isForSheet: boolean): void {
 }
 
 /**
- * The ids of the stores on the list or, before it is read, of those that it had last on this device. Mostly they are still the same, so their calls
- * can be requested at once.
+ * The ids of the stores on the Visits list or, before it is read, of those that it had last on this device. Mostly they are still the same, so their
+ * calls can be requested at once.
  */
 const listedStores = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
 
-/** Reads the territory's stores and their calls. `isForList`: the list shows next, and not only a sheet. */
+/** Reads the territory's stores and their calls. `isForList`: the Visits list shows next, and not only a sheet. */
 async function readListed(isForList: boolean) {
   isListWhole = true
   // The stores' ids, as one text.
@@ -314,7 +318,7 @@ async function readListed(isForList: boolean) {
 const whyUnread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
-/** Reads the stores and their calls, which is all that a sheet needs of the list. What can't be read stays as it was. */
+/** Reads the stores and their calls, which is all that a sheet needs of the Visits list. What can't be read stays as it was. */
 export const loadStores = newest(readListed, ({ stores, storesToList, writeoffs, internalKinds, visits }) => {
   if (storesToList) page.ACCTS = storesToList
   if (!internalKinds.error) page.THROW = writeoffs
@@ -329,7 +333,10 @@ export const loadStores = newest(readListed, ({ stores, storesToList, writeoffs,
   resolveStoresRead()
 })
 
-/** Puts the arrived special orders, the sizes of the shelves and the superfluous documents onto the page. `ids`: the stores' ids, as one text. */
+/**
+ * Puts onto the page what `readMarks` has read: arrived special orders, the sizes of the shelves, and documents that others have made superfluous.
+ * `ids`: the stores' ids, as one text.
+ */
 const showMarks = newest(
   async (ids: string, asked: ReturnType<typeof readMarks>) => {
     const marks = await asked
@@ -352,13 +359,13 @@ const showMarks = newest(
   },
 )
 
-/** Reads what only the list shows of its stores: arrived special orders, the sizes of their shelves, and superfluous documents. */
+/** Reads what only the Visits list shows of its stores, such as the special orders that have arrived (`readMarks`). */
 export function loadMarks(): Promise<void> {
   const ids = listedStores()
   return showMarks(ids, readMarks(ids, page.ME!.id!))
 }
 
-/** Reads all that the list shows of the territory. */
+/** Reads all that the Visits list shows of the territory. */
 export async function loadList(): Promise<void> {
   // The stores' ids, as one text.
   const known = listedStores()

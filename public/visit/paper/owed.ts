@@ -59,7 +59,7 @@ export function owed(
     const key = directionKey(part, qty)
     onPaper.set(key, (onPaper.get(key) ?? 0) + Math.abs(qty))
   }
-  // How many units the lines before have taken, by `directionKey`.
+  // How many units the earlier lines order, by `directionKey`.
   const counted = new Map<string, number>()
   // The units of a part are counted through all of its lines: this line has those after `from`, up to `to`.
   return lines.map(({ part, ordered }) => {
@@ -67,16 +67,16 @@ export function owed(
     const from = counted.get(key) ?? 0
     const to = from + Math.abs(ordered)
     counted.set(key, to)
-    // The units up to here are on paper.
+    // The first `done` units of the part are on paper.
     const done = onPaper.get(key) ?? 0
     const special = ordered > 0 ? specials.get(part) : undefined
     // Units on paper that somebody else hands over.
     const brought = Math.min(done, special?.away ?? 0)
-    // The units from `done` up to here can be billed now.
+    // The units after `done`, up to `ready`, can be billed now.
     const ready = special ? Math.max(done, special.here + brought) : Infinity
-    // The units after `ready`, up to here, were requested, or somebody else hands them over.
+    // The units after `ready`, up to `served`, were requested, or somebody else hands them over.
     const served = special ? ready + special.asked + special.away - brought : Infinity
-    // The units after `served`, up to here, are goods that the store is about to turn down. What is left has still to be requested.
+    // The units after `served`, up to `all`, are goods that the store is about to turn down. The units after `all` have still to be requested.
     const all = served + (special?.last ?? 0)
     const overlap = (start: number, end: number) => Math.max(0, Math.min(to, end) - Math.max(from, start))
     return {

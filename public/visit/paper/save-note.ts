@@ -78,7 +78,7 @@ export function paperNoteOf(followed: Followed | null | undefined): PaperNote {
   if (refused) return { note: ` The delivery paper could NOT be updated: ${refused}`, failed: true }
   const notes = [
     ...docs.flatMap(changesOn),
-    // A document that was made and emptied by the same press never had a number, and the rep doesn't know of it.
+    // A document that was made and emptied by the same press has its id in place of a number. The rep doesn't know of it, so it isn't named.
     ...gone
       .filter(doc => doc.document_no !== doc.id)
       .map(doc => `${rnDocTitle(doc)} is void, because nothing is left on it`),

@@ -47,7 +47,7 @@ const canAnyBill = (docs: Paper[], line: OrderedPart) => docs.some(doc => canBil
 export const lockedFor = (line: OrderedPart): boolean => canAnyBill(lockedDocs(), line)
 /** Whether saves may change a document. They never change one that the rep has made beside an older one, for the same goods. */
 const isChangedBySaves = (doc: Paper) => !isBesideOlder(doc, page.PAPER)
-/** Whether a submitted document takes the line. Saves write the line's changes onto it, unless somebody else relies on it (`lockedFor`). */
+/** Whether the line belongs on a submitted document. Saves write its changes onto that document, unless somebody else relies on it (`lockedFor`). */
 export const submittedFor = (line: Line): boolean =>
   submittedDocs().some(doc => isChangedBySaves(doc) && canTake(doc, line))
 /** The document that bills a line, of whatever kind. */
@@ -168,7 +168,7 @@ export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDeliver
   return toThousandth(allUnits! - ownUnits!)
 }
 
-/** Whether a document can take a line. A delivery can't take a special order that the rep hands over from the van. */
+/** Whether a line can go on a document. A special order that the rep hands over from the van can't go on a delivery. */
 const canTake = (doc: Paper, line: Line): boolean =>
   canBill(doc, line) && !(doc.ordered_at && isSpecial(line) && handedOverByOther(line, true))
 
@@ -178,7 +178,7 @@ const canTake = (doc: Paper, line: Line): boolean =>
  */
 export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] } {
   const all = owedOf(page.LINES, paperToUpdate(forDelivery), forDelivery)
-  // No new document is needed for a line that an open one can take. Beside a delivery, the rep bills what the delivery can't bring.
+  // No new document is needed for a line that can go on an open one. Beside a delivery, the rep bills what the delivery can't bring.
   const isTaken = ({ line }: Owed) =>
     changeableDocs().some(doc => (forDelivery ? canBill(doc, line) : canTake(doc, line)))
   return {

@@ -43,7 +43,8 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
         'Submit it on its own page, or clear the signature there first.',
     )
   }
-  // The order is nothing but special orders that are on their way or on the rep's van. No question: the message afterwards says what happens to them.
+  // The order is nothing but special orders that are on their way or on the rep's van. The rep isn't asked: the message afterwards says what happens
+  // to them.
   if (!stillDue.length && !page.PAPER.length) return
   // The documents that can still change, and those of them that go to the warehouse.
   const unfinished = page.PAPER.filter(doc => isChangeable(doc) && doc.kind !== 'credit')

@@ -35,7 +35,7 @@ interface Press {
   note: string
 }
 
-/** Names the parts of which the warehouse had less than these documents ask for. Parts whose quantity this press has changed are left out. */
+/** Names the parts of which the warehouse had less than these documents ask for. Parts whose quantity on them has just been changed are left out. */
 const shortWords = (docs: Raised['docs'] = []): string =>
   page.BILLED.filter(
     ({ invoice_id, part_no, qty, qty_asked }) =>
@@ -72,7 +72,7 @@ export function openedOutcome({ docs = [], followed, paper }: Raised, before: Pa
   return { message: `${said}${asked}${shortNote}${still}`, isGood: true, paper }
 }
 
-/** The message after new documents were to be made. */
+/** The message after a press that was to make new documents: which ones were made, and what became of those that the call had before. */
 export function outcomeOf(raised: Raised, { forDelivery, billable, before, note }: Press): Outcome {
   // `followed`: what became of the paper that the call had before.
   const { docs = [], followed, paper } = raised

@@ -38,7 +38,7 @@ interface Place {
   isThere: () => boolean
 }
 
-/** Runs after a call was discarded or finished: removes it from this device, and goes back to the list. */
+/** Runs after a call was discarded or finished: removes it from this device, and goes back to the Visits list. */
 async function leaveCall({ id, account_id }: Cancelled, { fromSheet, isThere }: Place): Promise<void> {
   dropDraft(account_id, id)
   await rnDropCall(client, account_id, id)
@@ -47,7 +47,7 @@ async function leaveCall({ id, account_id }: Cancelled, { fromSheet, isThere }: 
   if (fromSheet && isThere()) backToPick()
 }
 
-/** After a call could not be discarded: reads the list and the call's paper again, because some documents may be void or signed by now. */
+/** After a call could not be discarded: reads the Visits list and the call's paper again, because some documents may be void or signed by now. */
 async function readAgain({ fromSheet, isThere }: Place): Promise<void> {
   await Promise.all([loadAll(), fromSheet && isThere() ? loadPaper() : null])
   if (!fromSheet || !isThere()) return
@@ -119,7 +119,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   )
 }
 
-/** The call with this id, if the list knows it. */
+/** The call with this id, if the Visits list knows it. */
 const visitWith = (id: string) => [...page.VISITS_BY.values()].flat().find(visit => visit.id === id)
 
 /** Finishes a call whose documents are all void. */
@@ -162,7 +162,7 @@ function requestWords(asked: VisitPaper['requested']): string {
 
 /** Says why a call stays in progress although its goods were handed over. */
 function whyInProgress({ docs, removable, owes }: VisitPaper): Markup {
-  // `owes` comes from the server, which doesn't know held documents.
+  // `owes` comes from the server. It doesn't know held documents, so `owes` may name goods that these bill.
   if (removable.length || !owes.length || docs.some(({ isHeld }) => isHeld))
     return html`The visit stays in progress until every document is signed — or voided from its own page, if it was raised in error.`
   const parts = owes.map(({ part_no, qty }) => `${part_no} × ${tidy(Math.abs(qty))}`).join(', ')
@@ -222,7 +222,9 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
   )
 }
 
-/** Asks the rep what to do with a saved call, and does it. `fromSheet`: the rep has pressed Cancel on the call's sheet, and not on the list. */
+/**
+ * Asks the rep what to do with a saved call, and does it. `fromSheet`: the rep has pressed Cancel on the call's sheet, and not on the Visits list.
+ */
 export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Promise<void> {
   const place = { fromSheet, isThere: asking() }
   await lastSaveOf(visit.account_id)

@@ -62,9 +62,9 @@ const heldPaperWords =
   "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
 /**
- * The held count that this save is merged into: an earlier save of the same call. If there is none, and this call was begun without signal, two tabs
- * may have begun one call. So the save is merged into that of another call at the same store, if that was begun without signal for the same day, too,
- * and has no paper. Both calls have to be open. `isAnew`: the rep wants a call beside the others, so it joins none.
+ * The held count that this save is merged into: an earlier save of the same call. If there is none, two tabs may have begun one call: then it is the
+ * count of another open call for the same store and day, if both are on this device only and the other one has no paper. `isAnew`: the rep wants a
+ * second call, so no other call's count is taken.
  */
 function heldSaveFor(job: VisitJob, isAnew = false): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
@@ -185,7 +185,7 @@ async function save(
     else if (tone === 'bad') tellAway(account.name, words)
   }
   say('Saving…', 'busy')
-  // When the draft was written that this save sends, as text; undefined if there is none.
+  // The time, as text, of the draft that this save sends; undefined if there is none.
   const draftTime = draftFlush()
   // How the sheet read when it was sent (`sheetSnapshot`).
   let sentSheet = sheetSnapshot()

@@ -23,9 +23,7 @@ const onTyped: Record<string, (line: Line, text: string) => void> = {
   note: (line, text) => void assign(line, { note: text.trim() ? text : null, edited: true }),
 }
 
-/**
- * The order follows the count until the rep types an order. Once a document that takes the line is submitted for delivery, the order stays as it is.
- */
+/** The order follows the count until the rep types an order, or until the line belongs on a document that was submitted for delivery. */
 function followCount(line: Line): void {
   if (!line.edited && !submittedFor(line)) line.ordered = suggestedOrder(line)
 }

@@ -34,7 +34,7 @@ export function sumChips(line: Line): Markup {
       ? html`<button type="button" class="btn sm gold" data-turn title="Back to a sale: this many going out to the store">↪ Sell</button>`
       : html`<button type="button" class="btn sm" data-turn title="Coming back: this many returned by the store, on a credit memo">↩ Return</button>`)
   if (!size || qty < 0) return html`${turnButton}`
-  // This note comes after the arrows, so that they don't move under a finger when it appears.
+  // The note comes after the buttons for whole cases, so that they don't move under a finger when it appears.
   const exactly =
     qty > 0 &&
     qty % size === 0 &&

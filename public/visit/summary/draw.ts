@@ -51,7 +51,7 @@ export function renderSummary(isFresh = false): void {
   sumTotals(rounded, isFresh)
 }
 
-/** Signed, but not submitted yet. */
+/** Whether a document is signed, but not submitted yet. */
 const isToSubmit = (doc: Paper) => isInked(doc) && doc.status !== 'signed'
 
 const stateOf = (doc: Paper): string =>
