@@ -72,7 +72,7 @@ export const page = {
   TWICE: [] as Rollup['twice'],
   /** How many requests wait for a decision; null until they were counted. */
   WAITING: null as number | null,
-  /** How many of the three texts for stores are written; null until they were counted. */
+  /** How many of the three texts for stores (two cards on their page, and an e-mail) are written; null until they were counted. */
   TEXTS: null as number | null,
 
   /** The territory that an admin or manager has opened, to see it as its rep does. */
@@ -108,7 +108,7 @@ type Change =
   | 'unread'
   | 'waiting'
   | 'texts'
-  /** The requests themselves were read. `waiting` means that their number was read. */
+  /** What reps have requested was read. `waiting` means that the requests that wait for a decision were counted. */
   | 'requests'
   /** The admin has created a warehouse on this page. */
   | 'warehouse'

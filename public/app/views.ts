@@ -1,4 +1,4 @@
-// The page's views behind one address: which one shows, and how Back steps through them.
+// Which of the page's views shows: the address names it, and the browser's Back button leads to the one before.
 import { waitBriefly } from '../page/index.ts'
 import { rnNav, rnParam, rnViewUrl } from '../session/index.ts'
 import { device, rnBarDone, rnBarStart, rnLoading } from '../theme/index.ts'

@@ -1,4 +1,4 @@
-// Opens the page for the person who has signed in: with the list of the territory, or with the document that the address names.
+// Opens the page for the person who has signed in: with the list of a territory's documents, or with the document that the address names.
 import { isOthersTerritory, mayUseRepPage, reloadWithSignal, settleTerritory, tell, yourLogin } from '../page/index.ts'
 import { rnParam, rnTakeArrivalMessage, rnUndoTake, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
@@ -29,7 +29,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const territoryId = rnParam('t') ?? territory_id
   /** The reading of the letterhead, which has to end before a document is drawn. */
   const letterhead = distributor_id && loadLetterhead(distributor_id)
-  // The list is requested before it is known whether the address names a real territory.
+  // To save time, the list of documents is requested before it is known whether the address names a real territory.
   if (territoryId) listRead.begin(territoryId)
   /** Whether the territory is another rep's, so that this login can't see its documents. */
   const isBarred = territoryId ? isOthersTerritory(territoryId, me) : false

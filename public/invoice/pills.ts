@@ -1,4 +1,4 @@
-// Draws a document's status as a colored label. Gold is still in work, green is settled or committed, and red is void.
+// Draws a document's status as a colored label: gold for drafts and deliveries, green for what is submitted or signed, red for what is void.
 import { html, type Markup } from '../theme/index.ts'
 
 /** The color and the tooltip of the label, by the document's status. */

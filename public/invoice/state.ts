@@ -72,13 +72,13 @@ export const page = {
   ORIGIN_SPENT: false,
 }
 
-/** Whether the document on screen is of the account on which the territory writes goods off. */
+/** Whether the document on screen is of a throw-away account. */
 export const isWriteoff = (): boolean => page.PAPER?.store?.internal_kind === 'writeoff'
 
 /** Shows the list, or one document. */
 export const { show } = views<'list' | 'doc'>()
 
-/** What may change. `list`: its rows. `doc`: another document shows, or the same one has changed. `paper`: only what is printed on it. */
+/** What may change. `list`: the rows of the list. `doc`: another document shows, or the same one has changed. `paper`: only what is printed on it. */
 export const { changed, whenChanged } = changes<'list' | 'doc' | 'paper'>()
 
 /** The week that a document is booked in. */

@@ -56,7 +56,7 @@ export function breakSheets(paper: HTMLElement, room = height): void {
     const isOver = (part: Element) => part.getBoundingClientRect().bottom - top > room
     delete dataset.sheets
     if (!isOver(doc)) continue
-    // Set before anything is measured, because the line "Sheet: 1 of 2" takes room as well.
+    // Set before the lines are measured, because the line "Sheet: 1 of 2" takes room as well.
     dataset.sheets = '1 of 2'
     fixColumns(table)
     /** How many sheets the document takes so far. */

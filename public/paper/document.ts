@@ -10,7 +10,7 @@ type Figure = number | string | null | undefined
 export interface PaperDocument {
   /** `product`, `oem`, `credit`; `agreement` and `return` for equipment. */
   kind?: Text
-  /** `ordered` for a delivery. */
+  /** `ordered` if the warehouse delivers the goods. */
   status?: Text
   document_no?: Text
   doc_date?: Text
@@ -70,7 +70,7 @@ export interface PaperLine {
   unit?: Text
   /** Below zero for goods that came back. */
   qty?: Figure
-  /** What was ordered, where less went out. */
+  /** The quantity that was ordered, if fewer were delivered. */
   qty_asked?: Figure
   unit_price?: Figure
   /** What is billed for incentives on each unit, on top of `unit_price`. */
@@ -90,7 +90,7 @@ export interface PaperLine {
 }
 
 export interface PaperOptions {
-  /** For a reader who may not see prices. */
+  /** Leaves out the prices, for a reader who may not see them. */
   priceless?: boolean
   /** Draws an order that is no document yet. `rep`: the name of the rep who takes the order. */
   order?: { heading: string; note?: Text; rep?: Text }

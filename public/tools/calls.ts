@@ -6,7 +6,7 @@ import { page, whenChanged } from './state.ts'
 
 function drawCalls(): void {
   const { VISITS, LEFT, COUNTS, ACCTS } = page
-  // The names of the accounts, by their ids.
+  // The names of the stores, by their ids.
   const names = new Map(ACCTS?.map(({ id, name }) => [id, name]))
   $('callTable').hidden = !VISITS?.length
   $('noCalls').hidden = !!VISITS?.length

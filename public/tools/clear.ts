@@ -24,7 +24,7 @@ async function purgeDocuments(papers: Paper[]): Promise<string | null> {
   return `Stock movements not cleared, so nothing was deleted: ${error.message}`
 }
 
-/** Deletes data of one kind, batch by batch. `ids` are those of the rows, or of the accounts that have them. Answers null, or why not. */
+/** Deletes data of one kind, batch by batch. `ids` are those of the rows, or of the stores that have them. Answers null, or why not. */
 async function removeRows(kind: Kind, column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
   const rows = () => client.from(KINDS[kind].table as 'rn_payments')
   for (const some of batches(ids)) {
@@ -104,7 +104,7 @@ export function mayClear(kind: Kind): boolean {
   return !!(kind === 'visits' ? visits && typeof documents === 'number' : page.COUNTS[kind])
 }
 
-/** Asks before all data of one kind is deleted from the chosen accounts. */
+/** Asks before all data of one kind is deleted from the chosen stores. */
 export async function askClear(kind: Kind): Promise<void> {
   await reread(`[data-clear="${kind}"]`)
   // `reread` has just redrawn the numbers. If there is nothing left to delete, or it can't be read, they show that, and no question is needed.

@@ -1,4 +1,4 @@
-// Opens the page for distributor admins, with the territory and account whose data can be cleared.
+// Opens the page for distributor admins, with the territory and store whose data can be cleared.
 import { boxOf, noAccess, readTerritories, startLater } from '../page/index.ts'
 import { rnIsAdmin, rnNav, rnParam, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'

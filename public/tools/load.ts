@@ -1,4 +1,4 @@
-// Counts the data of the chosen accounts. People decide by these numbers what to delete, so the device's copy is not good enough.
+// Counts the data of the chosen stores. People decide by these numbers what to delete, so the device's copy is not good enough.
 import { batches, forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { boxOf, client, newest, refocus, withViewLocked } from '../page/index.ts'
 import { totOf } from '../session/index.ts'
@@ -20,7 +20,7 @@ export const callsPerPress = 100
 /** How many calls show now, at most. */
 let shownCalls = callsPerPress
 
-/** Reads the newest calls: all of one account, or the latest dozen and the open ones of each account. `left`: how many more there are to show. */
+/** Reads the newest calls: all of one store, or the latest dozen and the open ones of each store. `left`: how many more there are to show. */
 async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: Call[]; left: number } }> {
   const allCalls = await forIds(ids, some =>
     rnFetchAll(() =>
@@ -49,12 +49,12 @@ async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: C
   return { ...(isLive(allCalls) ? detailsAnswer : allCalls), data: { calls, left: newestFirst.length - shown.length } }
 }
 
-/** The numbers of calls and documents, which the database keeps for each account. */
+/** The numbers of calls and documents, which the database keeps for each store. */
 async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'visits' | 'documents', number> }> {
   const answer = await forIds(ids, some =>
     rnFetchAll(() => client.from('rn_account_tallies').select('id, kind, n').in('account_id', some)),
   )
-  // The numbers of calls, and those of documents, with a row for each account.
+  // The numbers of calls, and those of documents, with a row for each store.
   const [calls, papers] = [true, false].map(isCall => answer.data.filter(({ kind }) => (kind === 'visit') === isCall))
   return { ...answer, data: { visits: totOf(calls!, 'n'), documents: totOf(papers!, 'n') } }
 }
@@ -62,12 +62,12 @@ async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'
 /** The kinds whose rows have to be counted. For calls and documents the database keeps the numbers. */
 const countedKinds: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
-/** Counts the rows that these accounts have in a table. */
+/** Counts the rows that these stores have in a table. */
 async function countRows(table: string, ids: string[]): Promise<ReadResult & { data: number }> {
   const answers = await Promise.all(
     batches(ids).map(some =>
       client
-        // These tables share the columns that are named here.
+        // The type of one table does for all, because they all have the columns that are named here.
         .from(table as 'rn_payments')
         .select('id', { count: 'exact', head: true })
         .in('account_id', some),
@@ -115,7 +115,7 @@ const countLines = newest(
   },
 )
 
-/** Reads the accounts of a territory, and counts the data of the chosen one or, if none is chosen, of all. */
+/** Reads the stores of a territory, and counts the data of the chosen one or, if none is chosen, of all. */
 export const load = newest(readChosen, async ({ unread, ...found }) => {
   assign(page, found)
   if (found.ACCTS) {
@@ -131,7 +131,7 @@ export const load = newest(readChosen, async ({ unread, ...found }) => {
   return !unread.size
 })
 
-/** Reads everything again. `part` names the part of the page that is locked meanwhile, because it may still show another account. */
+/** Reads everything again. `part` names the part of the page that is locked meanwhile, because it may still show another store. */
 export async function refresh(part: 'found' | 'scope' = 'found', account = boxOf('account').value): Promise<void> {
   await withViewLocked(part, () => load(boxOf('territory').value, account))
   refocus($('refresh'))

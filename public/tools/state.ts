@@ -1,5 +1,4 @@
-// What the page knows of the chosen accounts. A list or a number that could not be read is null. The page then offers no button to delete what it
-// stands for.
+// What the page knows of the chosen stores. A list or a number that could not be read is null: the page then has no button to delete that data.
 import { changes } from '../page/index.ts'
 import type { Profile, Territory } from '../session/index.ts'
 
@@ -41,13 +40,13 @@ interface Account {
   name: string
 }
 
-/** What was read about the chosen territory and account. */
+/** What was read about the chosen territory and store. */
 export interface Found {
   /** The chosen territory. */
   TERR: Territory | null
-  /** The territory's accounts. */
+  /** The territory's stores. */
   ACCTS: Account[] | null
-  /** The chosen account; null for all of them. */
+  /** The chosen store; null for all of them. */
   ACCT: Account | null
   /** The newest calls, as many as are shown. */
   VISITS: Call[] | null
@@ -68,11 +67,11 @@ export const page: Found & { ME: Partial<Profile> | null; TERRS: Territory[] } =
   COUNTS: {},
 }
 
-/** The name of the chosen account, or that of the territory if all its accounts are chosen. */
+/** The name of the chosen store, or that of the territory if all its stores are chosen. */
 export const chosenPlace = (): string => page.ACCT?.name ?? `territory ${page.TERR?.name}`
 
 export const chosenAccountIds = ({ ACCT, ACCTS }: Pick<Found, 'ACCT' | 'ACCTS'>): string[] =>
   (ACCT ? [ACCT] : (ACCTS ?? [])).map(({ id }) => id)
 
-/** The event `found`: the chosen accounts were read, or could not be. */
+/** The event `found`: the chosen stores were read, or could not be. */
 export const { changed, whenChanged } = changes<'found'>()

@@ -1,4 +1,4 @@
-// Reads the distributor's figures by territory, in one request, for three tables and most of the figures on the tiles.
+// Reads how much stock and how many documents and calls each territory has, in one request, for three tables and most figures on the tiles.
 // Each table is drawn into an element of its own view: `orginvRoll`, `orginvoiceRoll`, `orgcalRoll`.
 import { isLive } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
@@ -41,7 +41,7 @@ interface Column {
   tone?: (n: number) => string
 }
 
-/** A table with a row for each territory. Those that this login reaches are links to the page `leadsTo`, opened on that territory. */
+/** A table with a row for each territory. If this login may read the territory's stores, the row leads to the page `leadsTo`, opened on it. */
 function tableByTerritory(leadsTo: string, columns: Column[]): Markup {
   // One wide cell in place of a territory's figures, with the reason.
   const noFigures = (why: string) => html`<td colspan="${columns.length}" class="muted"><i>${why}</i></td>`

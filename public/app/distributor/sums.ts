@@ -25,7 +25,7 @@ export interface Rollup {
   visits: { account_id: string; n: Figure; open: Figure }[]
   /** How many documents (`n`) of each status a store has. */
   invoices: { account_id: string; status: string; n: Figure }[]
-  /** Documents of one call that bill the same goods. */
+  /** Calls whose goods were billed twice, each with the documents (`docs`) that bill them. */
   twice: { account_id: string; docs: { id: string; kind: string; document_no: string | null }[] }[]
   /** How many machines each store has on loan, what these cost, and how many it has returned. */
   equipment: { territory_id: string | null; account_id: string; machines: Figure; cost: Figure; returned: Figure }[]
@@ -115,13 +115,13 @@ export interface OrgWeek {
   paid: number
 }
 
-/** What the tiles of the distributor's Home are about. */
+/** The figures that the tiles of the distributor's Home show. */
 export interface GridFigures {
   /** How many territories there are. */
   territories: number
   /** In how many of the distributor's territories this login may read figures. */
   reached: number
-  /** How many accounts there are, without retired ones; null when they could not be read. */
+  /** How many stores there are, without retired ones; null when they could not be read. */
   accounts: number | null
   /** How many people have a login. */
   people: number

@@ -1,4 +1,4 @@
-// The sheets to check once a year which machines are really there: a page for each store, on the letterhead.
+// The sheets for checking once a year which lent machines are really at the stores: a page for each store, on the letterhead.
 import { readLetterhead, tell } from '../../page/index.ts'
 import { rnEquipSheets, rnPaperStyle, type OnSite } from '../../paper/index.ts'
 import { closeModal, openModal, rnToday, usDate } from '../../session/index.ts'
@@ -19,7 +19,7 @@ const storeSheet = (territory: TerritoryMachines, { id, name, machines, cost }: 
 
 /**
  * Shows the sheets to be printed. `key`: `all`, `t:` and a territory's id, or `a:` and a store's id. Returned machines are not printed, even if the
- * tree shows them.
+ * page lists them.
  */
 export async function openEquipPrint(key: string, territories: TerritoryMachines[]): Promise<void> {
   // `kind`: `t:` for a territory, `a:` for a store, and anything else for all.

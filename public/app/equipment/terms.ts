@@ -163,7 +163,7 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
   const isSame = (['code', 'title', 'body'] as const).every(name => (onFile?.[name] || null) === wording[name])
   if (onFile?.id && isSame && !isUnanswered) return null
   const wordingText = JSON.stringify(wording)
-  // The id of the wording that this page has sent before this one.
+  // The id of the wording that this page sent last time.
   const { id: lastSentId } = sent
   if (sent.words !== wordingText) sent = { words: wordingText, id: crypto.randomUUID() }
   const answer = await client.rpc('rn_equipment_word', {

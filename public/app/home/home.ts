@@ -8,7 +8,7 @@ import { accountsLine, territoryGrid } from './territory.ts'
 const drawGrid = territoryGrid('homeTiles')
 
 function drawHome(): void {
-  // A login without a territory of its own gets the first one whose stores it may read: everybody can read the names, but not the stores.
+  // A login without a territory of its own gets the first one whose stores it may read: it can read the names of all territories, but not all stores.
   const territory =
     page.VIEWING ??
     page.TERRS.find(({ id }) => id === page.ME?.territory_id) ??

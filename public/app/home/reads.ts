@@ -79,7 +79,7 @@ const readOnHand = (vans: { id: string }[]) =>
     ),
   )
 
-/** What the badges of a territory's tiles are made from. */
+/** Reads the figures for the badges of a territory's tiles. */
 export const readFigures = (territory: Territory, accounts: Store[]) =>
   shared(`badges|${territory.id}`, () => {
     const storeIds = idsOf(accounts)

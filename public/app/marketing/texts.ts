@@ -13,9 +13,9 @@ const formOf = ({ key }: TextSlot) => `shop-${key}`
 /** The names of the boxes on a text's form. Texts with a default wording are e-mails, and have no link. */
 const boxNames = ({ shipped }: TextSlot) => ['title', 'body', ...(shipped ? [] : ['link_url', 'link_label'])]
 
-/** The stored rows that the forms were filled from, by the `slot` of their text; undefined for a text that had no row. */
+/** The stored rows that the forms were filled from, by the text's `slot`, such as `newsletter`; undefined for a text that had no row. */
 const onFile = new Map<string, Row<'rn_shop_cards'> | undefined>()
-/** The `slot` of each text that was on file at the last reading; null when the texts could not be read. */
+/** The `slot` of each text that was on file at the last reading, such as `newsletter`; null when the texts could not be read. */
 let lastRead: Set<string> | null = null
 
 /** The boxes for the e-mail after a visit. */
@@ -111,7 +111,7 @@ function trimmedText(typed: Record<string, unknown>): ShopText {
   }
 }
 
-/** The columns for what is typed. Default wording is saved as blank, unless the row spells it out already, as earlier versions did. */
+/** The columns for what is typed. Default wording is saved as blank, unless the stored row has it already, as rows of earlier versions do. */
 function columnsOf(slot: TextSlot, typed: Record<string, unknown>) {
   const [text, row] = [trimmedText(typed), onFile.get(slot.key)]
   // The text as it is saved: default wording is left blank.

@@ -1,4 +1,4 @@
-// How a notice reads in the distributor's list.
+// Says when a notice is on the reps' calendars, and whether it is over.
 import { usDay, type Notice } from '../../session/index.ts'
 
 /** The day of a notice, or its first and its last day. */

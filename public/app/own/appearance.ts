@@ -1,4 +1,4 @@
-// The look and the motion that somebody chooses for this device.
+// The look that somebody chooses for this device, and whether its pages are animated.
 import {
   $,
   device,

@@ -127,7 +127,7 @@ type Table = (typeof tables)[number]
 const tableOf = (capability: string): Table =>
   CAP_SHARED.has(capability) ? 'role_capabilities' : 'rn_role_capabilities'
 
-/** What is granted, as `role|capability`, by table as it was last read. */
+/** What each table grants, as it was last read: a role and what it may do, such as `driver|deliver`. */
 const granted = new Map<Table, Set<string>>()
 /** The tables that could not be read, with the error. Their ticks can't be changed. */
 let unread = new Map<Table, string>()
@@ -163,7 +163,7 @@ function drawCaps(): void {
     </tr>`,
     )}</tbody>`,
   )
-  // A box shows neither yes nor no as long as its table was never read.
+  // As long as the database table that has a right was never read, the box for this right shows neither yes nor no.
   for (const box of $('capTable').querySelectorAll('input')) box.indeterminate = !granted.has(tableOf(box.dataset.cap!))
   if (unread.size) return tell('capNote', `Could not read what is granted: ${[...unread.values()][0]}`)
   $('capNote').className = 'sub'

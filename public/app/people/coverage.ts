@@ -61,7 +61,7 @@ async function writeTicks(person: Person): Promise<string | null> {
       distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
     },
   }))
-  // The row of an earlier, ended coverage would be taken for the new one, so it is deleted first.
+  // A row from earlier times, with an end date, would be taken for the new one, so it is deleted first.
   const ended = rows.filter(({ now, known }) => now && !known).map(({ key }) => ({ key, now: null, known: {} }))
   const why = refusal(await saveRows(client, 'role_assignments', [...ended, ...rows]), 0)
   return why && `Could not save: ${why}`

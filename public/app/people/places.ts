@@ -21,7 +21,7 @@ export const coveredBy = ({ id, role }: Who, assigns: Assignment[], today: strin
 const coversTerritory = (person: Who, territory: string, assigns: Assignment[], today: string): boolean =>
   coveredBy(person, assigns, today).includes(territory)
 
-/** Whether this person runs the territory or covers it. */
+/** Whether this person runs the territory or oversees it, in a role that can run territories. */
 export const runsOrCovers = (person: Who, territory: string, assigns: Assignment[], today: string): boolean =>
   rnRepsTerritory(person.role) &&
   (person.territory_id === territory || coversTerritory(person, territory, assigns, today))
@@ -53,13 +53,13 @@ export interface PeopleTree {
   management: Person[]
   /** Warehouse managers and drivers. */
   warehouse: Person[]
-  /** `reps`: all who run or cover the territory. `stores`: only stores that have logins. */
+  /** `reps`: all who run or oversee the territory. `stores`: only stores that have logins. */
   territories: { territory: Territory; reps: Person[]; stores: { store: Store; logins: Person[] }[] }[]
   /** People whose territory or store is unknown to this page. */
   rest: Person[]
 }
 
-/** Sorts people into the tree's branches. An admin or manager who runs or covers a territory is listed there, too; everybody else only once. */
+/** Sorts people into the tree's branches. An admin or manager who runs or oversees a territory is listed there, too; everybody else only once. */
 export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organisation, today: string): PeopleTree {
   // Everybody who is in a branch already.
   const placed = new Set<Person>()

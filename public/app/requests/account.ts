@@ -1,11 +1,11 @@
-// What an approved request for a new account writes besides the account itself.
+// The settings and the contacts that a new store gets when a rep's request for it is approved.
 import type { Insert } from '../../data/index.ts'
 
 type Settings = Insert<'rn_account_settings'>
 
 /**
- * The only columns of the new store's settings that a request may fill. They are written with the approver's rights, so the person who asked must not
- * be able to add others.
+ * The only settings of a new store that the rep who requests it may fill in. They are written with the rights of the person who approves, so the rep
+ * must not be able to add others.
  */
 const columns = [
   'price_list_id',
@@ -37,7 +37,7 @@ const columns = [
 ] as const satisfies (keyof Settings)[]
 
 /**
- * The settings that the new store gets, or null if neither the request nor the approver has filled any in: then the store gets no row of settings.
+ * The settings that a new store gets. Null if neither the rep who requested it nor the approver has filled any in: then it gets no row of settings.
  */
 export function settingsAsked(asked: unknown, account_no: string | null): Partial<Settings> | null {
   const given: Record<string, unknown> = { ...(asked as Record<string, unknown> | null), account_no }
@@ -49,10 +49,10 @@ export function settingsAsked(asked: unknown, account_no: string | null): Partia
   return isFilled ? copy : null
 }
 
-/** A contact of the new account. `sort`: its place among the contacts. */
+/** A contact of the new store. `sort`: its place among the contacts. */
 type Contact = Required<Omit<Insert<'rn_account_contacts'>, 'id' | 'distributor_id' | 'account_id' | 'updated_at'>>
 
-/** The contacts of a request, in its order, without those that lack a role, or both name and e-mail address. */
+/** The contacts that a rep has requested with a new store, in the rep's order, without those that lack a role, or both name and e-mail address. */
 export function contactsAsked(asked: unknown): Contact[] {
   const given = Array.isArray(asked) ? (asked as (Partial<Contact> | null)[]) : []
   return given

@@ -1,4 +1,4 @@
-// Checks before and after the approval of a new account or of a store's login. Both approvals also create what was asked for.
+// Checks before and after the approval of a new store or of a store's login. Both approvals also create what was asked for.
 import { tell } from '../../page/index.ts'
 import { page } from '../state.ts'
 import { loadRequests, queue, readWithSignal } from './queue.ts'

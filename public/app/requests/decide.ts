@@ -55,7 +55,7 @@ async function findOutcome(act: Act, kind: Kind, id: string, answer: Answer) {
 
 /** Saves a decision on a request. `seen`: the request's `updated_at` when it was drawn. If the request was changed since, nothing is decided. */
 export async function decide(act: Act, kind: Kind, id: string, seen: string): Promise<void> {
-  // An approval also sends the values that it replaces (`stands`), as the list has shown them.
+  // An approval also sends the values that it replaces, as the list has shown them (`stands`). If they have changed since, it is refused.
   const { summary, since, stands } = (act === 'approve' && queue.waiting.find(row => row.id === id)) || {}
   const question = `Approve ${summary}?\n\nIt was ${since} when this was asked, and somebody has changed it since.`
   if (since && !(await rnConfirm(question))) return

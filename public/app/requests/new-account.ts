@@ -1,4 +1,4 @@
-// Approves the request for a new account: creates it, with the settings and contacts that were asked for.
+// Approves a rep's request for a new store: creates the store, with the settings and contacts that were asked for.
 import { asJson } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { holderOf } from '../../session/index.ts'
@@ -9,7 +9,7 @@ import { contactsAsked, settingsAsked } from './account.ts'
 import { sayNotApproved, wasApproved, whyBarred } from './approve.ts'
 import { loadRequests } from './queue.ts'
 
-/** Asks for the account number, then approves the request and creates the account. `seen`: the request's `updated_at` when it was drawn. */
+/** Asks for the account number, then approves the request and creates the store. `seen`: the request's `updated_at` when it was drawn. */
 export async function approveNewAccount(id: string, seen: string): Promise<void> {
   const { data: request, error } = await client.from('rn_account_requests').select('*').eq('id', id).maybeSingle()
   const why = whyBarred(request, error, 'account', seen)

@@ -1,4 +1,4 @@
-// Reads the requests that wait for a decision, of all kinds, and those that were decided lately.
+// Reads what reps have requested, special orders and time off for instance: what waits for a decision, and what was decided lately.
 import { isLive, rnFetchAll, type ReadResult, type Row } from '../../data/index.ts'
 import { client, newest, tell } from '../../page/index.ts'
 import { rnLoading } from '../../theme/index.ts'
@@ -22,7 +22,7 @@ export const queue = {
   decidedUnread: null as ReadError,
 }
 
-/** The capabilities that approvals take, each with whether this login has it. Those that the server has not answered for yet are missing. */
+/** Whether this login has each of the rights that approvals need, by the right's name. Rights that the server has not answered for are missing. */
 const mayApprove = new Map<string, boolean>()
 const capabilities = [...new Set(Object.values(REQ_CAP))]
 
@@ -59,7 +59,7 @@ const readQueue = () =>
     askCapabilities(),
   ])
 
-/** Whether a decision was sent and its outcome is unknown. */
+/** Whether a decision on a request got no answer, so that nobody knows yet if it was saved. */
 let isOutcomeUnknown = false
 
 /** Reads all requests again. The message about the last decision stays, because it may show a new login's password. */

@@ -1,4 +1,4 @@
-// The Requests view: what waits, what was decided lately, and the buttons for it.
+// The Requests view: what reps have asked for, what was decided about it, and the buttons to decide.
 import type { Row } from '../../data/index.ts'
 import { tell, turnDown, withControlsOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
@@ -27,7 +27,7 @@ const territoryName = (id: string | null): string => page.TERRS.find(one => one.
 
 const smallLine = (text: string | false | undefined) => !!text && html`<small class="muted">${text}</small>`
 
-/** Names a request on its buttons. `updated_at` tells later whether it was changed since it was drawn. */
+/** What a button has to know of its request. `updated_at` tells later whether the request was changed since it was drawn. */
 interface RequestRef {
   kind: string | null
   id: string | null
@@ -62,7 +62,7 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
   </tr>`
 }
 
-/** Kinds of request whose approval can't be taken back: an account or login was created, or a special order closed. */
+/** Kinds of request whose approval can't be taken back: a store or a login was created, or a special order closed. */
 const IRREVOCABLE: Kind[] = ['new_account', 'login_request', 'turn_down']
 
 /** Whether a special order has arrived, is on no paper yet, and is still wanted by its store. */

@@ -1,4 +1,4 @@
-// The eight kinds of request, and how each reads: what is asked, what came of it, and what was just done to it.
+// The eight things that reps can request, and the words for each request: what is asked, what came of it, what was just done to it.
 import type { Row } from '../../data/index.ts'
 import { rnToday, usDate } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
@@ -68,7 +68,7 @@ type PersonName = (id: string | null) => string
 export const accountOf = (request: Request): string | null =>
   request.kind === 'new_account' ? request.name : request.kind === 'time_off' ? null : request.account_name
 
-/** Tokens of these colors are worth the same, two by two. */
+/** Black tokens are worth the same as platinum ones, and orange ones the same as green ones. */
 const tokenPairs: Record<string, string> = {
   black: 'black/platinum',
   platinum: 'black/platinum',
@@ -76,7 +76,7 @@ const tokenPairs: Record<string, string> = {
   green: 'orange/green',
 }
 
-/** What is asked: a line, and a smaller one under it. */
+/** What a request asks for: a line of text, and a smaller one under it. */
 export function whatIsAsked(request: Request, person: PersonName): [string, string] {
   switch (request.kind) {
     case 'time_off': {
@@ -112,7 +112,7 @@ export function whatIsAsked(request: Request, person: PersonName): [string, stri
       const address = joined(', ', asked.address, asked.city, asked.state, asked.postal_code)
       const terms = asked.terms && `terms ${asked.terms}`
       const contacts = Array.isArray(request.contacts) && request.contacts.length
-      // How many contacts the new account gets, in words.
+      // How many contacts the new store gets, in words.
       const people = contacts && counted(contacts, 'contact')
       return [request.name, joined(' · ', address, terms, asked.phone, people, request.note) || 'name only']
     }
@@ -132,7 +132,7 @@ function whatStays(request: Request): string | null {
     : 'its line is not on the shelf any more'
 }
 
-/** What an approval has led to. */
+/** What the approval of a request has led to, in words. */
 function approvedWords(request: Request): string {
   switch (request.kind) {
     case 'special_order':

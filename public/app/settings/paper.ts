@@ -1,5 +1,5 @@
-// The forms for the distributor's letterhead, the rule by which OEM cases are suggested, the price list for machines, and the day on which the week
-// ends.
+// The forms for the distributor's letterhead, for when the count sheet suggests whole cases of OEM parts, for the price list of machines, and for the
+// day on which the week ends.
 import type { Row } from '../../data/index.ts'
 import {
   client,
@@ -32,7 +32,7 @@ const letterheadColumns = [
   'logo_data',
 ] as const
 
-/** Reads the settings that four forms show (letterhead, OEM cases, machines, week), and the names of the distributor's price lists. */
+/** Reads the settings that four forms show (letterhead, cases of OEM parts, machines, week), and the names of the distributor's price lists. */
 function readPaper() {
   const distributor = page.ME!.distributor_id!
   return Promise.all([
@@ -41,7 +41,7 @@ function readPaper() {
   ])
 }
 
-/** Fills the four forms: `letterhead`, `bands` (limits for OEM cases), `sheet` (price list for machines), `week` (its last day). */
+/** Fills the four forms: `letterhead`, `bands` (when to suggest cases of OEM parts), `sheet` (price list for machines), `week` (its last day). */
 const loadPaper = newest(readPaper, ([settings, lists]) => {
   if (!lists.error) drawLists(lists.data)
   if (mayFill('letterhead', settings)) fillForms(settings.data)
@@ -111,7 +111,7 @@ async function saveLetterhead(): Promise<void> {
   await loadPaper()
 }
 
-/** Saves the two limits by which the count sheet suggests OEM cases. */
+/** Saves the two limits by which the count sheet suggests whole cases of OEM parts. */
 async function saveCaseLimits(): Promise<void> {
   const typed = readForm('bands', ['oem_case_high', 'oem_case_low'])
   const columnsOf = (given: typeof typed) => ({

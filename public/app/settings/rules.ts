@@ -36,13 +36,13 @@ function readSettings() {
   ])
 }
 
-/** Whether the distributor has ever decided if reps pull their own loads. As long as it hasn't, they do so if there is no warehouse. */
+/** Whether it was ever decided if reps collect the goods for their vans themselves. Until then, they do if there is no warehouse. */
 let isPullingDecided = false
 
 const loadRules = newest(readSettings, ([settings, warehouse]) => {
   const hasWarehouse = !!warehouse.data
   const isDecided = typeof settings.data?.reps_pull_own_loads === 'boolean'
-  // The answers that the form needs. Once it is decided whether reps pull their own loads, it doesn't matter if there is a warehouse.
+  // The answers that the form needs. Once it is decided if reps collect the goods for their vans, it doesn't matter whether there is a warehouse.
   const readings = isDecided ? [settings] : [settings, warehouse]
   if (mayFill('rules', ...readings)) {
     fill('rules', rulesShown(settings.data, hasWarehouse))
@@ -55,7 +55,7 @@ const loadRules = newest(readSettings, ([settings, warehouse]) => {
   unlockForm('rules', whyClosed(), ...readings)
 })
 
-/** Until the distributor decides whether reps pull their own loads, the form shows what holds meanwhile, and why. */
+/** Until it is decided if reps collect the goods for their vans themselves, the form shows what holds meanwhile, and why. */
 function showPullRule(hasWarehouse: boolean): void {
   if (!isPullingDecided) fill('rules', { reps_pull_own_loads: !hasWarehouse })
   const why = hasWarehouse ? 'off because a warehouse is on file' : 'on because no warehouse is on file'
@@ -77,7 +77,7 @@ async function save(): Promise<void> {
   const typed: Typed = { ...readForm('rules', names), ...ticksOf('rules') }
   const rules = readRules(typed)
   if ('why' in rules) return tell('rulesMsg', rules.why)
-  // As long as nobody has decided whether reps pull their own loads, the stored value is null, although the form shows a tick or none.
+  // As long as nobody has decided if reps collect the goods for their vans, the stored value is null, although the form shows a tick or none.
   const storedNow = isPullingDecided ? {} : { reps_pull_own_loads: null }
   if (!(await saveSettings('rules', typed, given => readRules(given) as Columns, storedNow))) return
   isPullingDecided = true

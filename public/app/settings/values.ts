@@ -36,8 +36,8 @@ export const textOrNull = (typed: Record<string, string>): Record<string, string
   Object.fromEntries(Object.entries(typed).map(([name, text]) => [name, text.trim() || null]))
 
 /**
- * What is wrong with the two limits for suggesting OEM cases, or null. Both are compared with how much of a case a store sells from one call to the
- * next. From `high` on, the count sheet suggests at least one case; below `low`, it suggests none.
+ * What is wrong with the two limits for suggesting whole cases of OEM parts, or null. Both are compared with how much of a case a store sells from
+ * one call to the next. From `high` on, the count sheet suggests at least one case; below `low`, it suggests none.
  */
 export function caseLimitsProblem(high: number, low: number): string | null {
   if (![high, low].every(share => share >= 0 && share <= 1)) return 'Both are fractions of a case, between 0 and 1.'
@@ -102,7 +102,7 @@ export function rulesShown(
   return {
     ...Object.fromEntries(Object.entries(rules).map(([name, value]) => [name, shownValue(value)])),
     ...Object.fromEntries(QUARTERS.map((name, i) => [name, percentOf(quota_q_weights[i] ?? 0)])),
-    // As long as nothing is set, reps pull their own loads if there is no warehouse.
+    // As long as nothing is set, reps collect the goods for their vans themselves if there is no warehouse.
     reps_pull_own_loads: row?.reps_pull_own_loads ?? !hasWarehouse,
     short_van_allowance: String(short_van_allowance),
     promo_budget_pct: percentOf(promo_budget_pct, 2),

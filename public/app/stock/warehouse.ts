@@ -24,7 +24,7 @@ function drawWarehouse(): void {
   else boxOf('whName').value ||= page.ORG_NAME ? `${page.ORG_NAME} warehouse` : 'Warehouse'
 }
 
-/** Shows the link to the stock order, if this login may build one. */
+/** Shows the link to the stock order, which the distributor sends to its supplier, if this login may make one. */
 async function offerStockOrder(): Promise<void> {
   const { data } = await client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true })
   $('invOrder').hidden = data !== true

@@ -5,8 +5,8 @@ import { norm, RN_INTERNAL, rnInternalName } from '../../session/index.ts'
 import { page, type Territory } from '../state.ts'
 
 /**
- * The ids of accounts that this page creates, by territory and kind. A second try sends the same id, so it completes an account that was only half
- * made.
+ * The ids of the throw-away accounts that this page creates, by territory and kind. A second try sends the same id, so it completes an account that
+ * was only half made.
  */
 const ids = new Map<string, string>()
 

@@ -58,7 +58,7 @@ export function listsNote(): void {
   note.classList.toggle('gold', unread !== null || !ticked)
 }
 
-/** Asks before the territory loses price lists that some of its accounts have their prices from. */
+/** Asks before the territory loses price lists that some of its stores have their prices from. */
 async function mayLeaveUnpriced(boxes: HTMLInputElement[]): Promise<boolean> {
   return (
     !boxes.length ||

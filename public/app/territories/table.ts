@@ -1,4 +1,4 @@
-// The Territories view: who runs each territory, and how far its accounts are set up.
+// The Territories view: who runs each territory, and how many of its stores have settings.
 import { client, confirmChange, refusal } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
@@ -22,7 +22,7 @@ import { editTerritory } from './dialog.ts'
 /** Whether this login can read all other logins. Most can't read those senior to their own, so a territory may have a rep whom they don't see. */
 const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'super_admin'
 
-/** The people who run or cover a territory, by name. */
+/** Names the people who run a territory, and those who oversee it. */
 function repsOf({ id }: Territory): Markup {
   const reps = toldApart(page.PROFS.filter(person => runsOrCovers(person, id, page.ASSIGNS, rnToday())))
   if (!reps.length) return html`<span class="muted">${seesEverybody() ? 'no rep assigned' : 'none you can see'}</span>`

@@ -24,7 +24,7 @@ function offerTidy(): void {
   $('internalMake').textContent = offer
 }
 
-/** Deletes an account that has no calls and no documents. Answers why it was kept, or null. */
+/** Deletes a throw-away account of an earlier version, if it has no calls and no documents. Answers why it was kept, or null. */
 async function removeEmpty({ id, name }: Store): Promise<string | null> {
   const countIn = (table: 'rn_visits' | 'rn_invoices') =>
     client.from(table).select('id', { count: 'exact', head: true }).eq('account_id', id)

@@ -10,9 +10,9 @@ import { doneWithCall, goBack } from '../leave.ts'
 function shownButtons(doc: Doc): Record<string, boolean> {
   const { status, kind, visit_id, account_id, delivered_at } = doc
   const isVoid = status === 'void'
-  /** Whether the document is neither settled nor void. */
+  /** Whether the document isn't finished: it is not void, and still has to be signed or submitted. */
   const isOpen = ['draft', 'issued', 'ordered'].includes(status)
-  /** Whether the document is a delivery that isn't settled: a driver is to bring the goods, or has brought them. */
+  /** Whether a driver is to bring the document's goods, or has brought them and the document isn't finished. */
   const isDelivery = status === 'ordered' && kind !== 'credit'
   return {
     doneCall: !!visit_id && !!account_id,

@@ -1,4 +1,4 @@
-// The box for the customer's purchase order number. Nobody signs for it, so it can be added when everything else is settled.
+// The box for the customer's purchase order number. The store doesn't sign for the number, so it can still be added afterwards.
 import { boxOf, isPoUnsure, writePo } from '../../page/index.ts'
 import { rnCompleted, rnIsAdmin } from '../../session/index.ts'
 import { $, rnLoading } from '../../theme/index.ts'
@@ -15,7 +15,7 @@ let PO_SAVING: Promise<boolean> | null = null
 /** The purchase order number that was in the box when a save was last asked for. */
 let poToSave = ''
 
-/** Whether the rep has pressed something else since a purchase order number was to be saved. Then the call's next document isn't opened. */
+/** Whether the rep has pressed something else since a purchase order number was to be saved. Then no other document is opened for its own number. */
 let hasGoneOn = false
 
 const typedPo = () => boxOf('poBox').value.trim()
@@ -107,7 +107,7 @@ export function wirePo(): void {
     if (page.SHOWING) void savePo(page.SHOWING)
   }
   const box = boxOf('poBox')
-  /** Whether the box was left by the Tab key. The rep has pressed nothing else then, so the page still goes on to the call's next document. */
+  /** Whether the box was left by the Tab key. That is no press on something else, so another document may still be opened for its number. */
   let isTabbed = false
   box.addEventListener('input', () => {
     $('poSave').hidden = !hasUnsavedInput()

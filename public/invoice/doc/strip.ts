@@ -18,7 +18,7 @@ function csState(doc: CallPaper): [state: string, words: string] {
 function step(doc: CallPaper, i: number): Markup {
   const isThis = doc.id === page.SHOWING?.id
   const [state, words] = csState(doc)
-  /** What kind of goods the document bills, if these aren't products. */
+  /** The kind of goods that the document bills: `equipment` or `promo`. Ordinary products aren't named. */
   const more = doc.product_kind && doc.product_kind !== 'product' && ` · ${doc.product_kind}`
   return html`<li class="${state}">${i > 0 && html`<span aria-hidden="true">›</span>`}
     <button type="button" data-doc="${doc.id}" title="${isThis ? 'You are on this one' : 'Open it'}"${isThis && html` aria-current="step"`}>

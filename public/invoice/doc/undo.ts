@@ -41,7 +41,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
     kept.push(...back.kept)
   }
   const [first, ...rest] = voided
-  /** The end of the sentence: what was deleted or voided along with these documents. */
+  /** What was deleted or voided along with these documents, to go behind their numbers. */
   const along = gone.length ? `, and ${gone.join(', ')}` : ''
   /** Signed documents of the call that this press on Undo was not for. */
   const stillSigned = signed.filter(({ id }) => id !== doc.id && !more.includes(id))

@@ -29,7 +29,7 @@ export interface Terms {
   shop: { last: string | null } | null
   /** The invoices that the store signs for, with what is due on each. */
   dues: Due[]
-  /** Earlier payments for the invoices, except those that can still be corrected. Money from void documents that pays for them now is among them. */
+  /** Earlier payments for the invoices, except those that can still be corrected, and money from void documents that pays for the invoices now. */
   before: TakenPayment[]
   /** Invoices for which money from void documents is more than enough, each with the credit that remains. */
   over: [invoice: string, credit: number][]
@@ -47,7 +47,7 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   const shop = store?.independent ? { last } : null
   // A store that is billed may have paid for one of the invoices all the same. The payment is then for this invoice only: the others are billed.
   const areOthersBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
-  /** Earlier payments that can't be corrected any more. Money from void documents is added below. */
+  /** Earlier payments that can't be corrected any more, and money from void documents that pays for these invoices now. */
   const before = invoices.flatMap(({ booked }): TakenPayment[] => booked)
   /** Invoices for which money from void documents is more than enough, each with the credit that remains. */
   const over: Terms['over'] = []

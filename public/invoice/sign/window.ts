@@ -207,7 +207,7 @@ async function cancel(): Promise<void> {
 async function checkIfSigned(signing: Signing): Promise<void> {
   const { id } = signing.paper.doc
   if (page.SHOWING?.id !== id) return
-  /** The document as it was read before, and below as it was read now. */
+  /** The document as it was read before this check. If `now` is the same record, the document could not be read again. */
   const before = page.PAPER
   await openDoc(id)
   const now = page.PAPER

@@ -1,4 +1,4 @@
-// Submits the document that shows, offers to take that back, and shows the rep what comes next.
+// Submits the document on screen, offers to undo that, and opens another document of the call or leads back.
 import type { CallPaper, PaperView, Signed } from '../../data/index.ts'
 import { isInked, rnDocName, rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
 import { $, counted, html } from '../../theme/index.ts'
@@ -33,8 +33,8 @@ async function submitShown(): Promise<void> {
 }
 
 /**
- * Offers to undo what was submitted, and shows the rep what comes next. `ids`: the documents that were submitted together. `remark`: what else to
- * tell the rep.
+ * Offers to undo what was submitted, then opens another document of the call or leads back. `ids`: the documents that were submitted together.
+ * `remark`: what else to tell the rep.
  */
 export async function finishSubmit({ paper, moved }: Signed, ids: string[], remark = ''): Promise<void> {
   const submitted = ids.filter(id => !moved.includes(id)).map(id => paper!.call.find(one => one.id === id)!)
@@ -55,7 +55,7 @@ function offerUndo(docs: CallPaper[]): void {
 const goodsOf = ({ kind, product_kind }: Pick<CallPaper, 'kind' | 'product_kind'>) =>
   `${kind} ${product_kind ?? 'product'}`
 
-/** Leads on to the call's next document, back to where the call was opened from, or to the list. */
+/** Opens another document of the call that isn't finished. If there is none, leads back to where the call was opened, or to the list. */
 async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Promise<void> {
   const others = call.filter(({ id }) => id !== doc.id)
   /** Another document of the call that can be signed or submitted now, and bills other goods. */
