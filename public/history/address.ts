@@ -19,7 +19,7 @@ export const hereUrl = (): string => rnViewUrl(chosenParams()).replace(/^\//, ''
 /** Adds what the report shows now to the browser's history, so that Back leads to what it showed before. A store's own page keeps one address. */
 export function pushRung(): void {
   if (page.VIEW !== 'report') return
-  // A card that filled the screen has left an entry in the history. It is replaced, because Back should not stop there.
+  // A card that filled the screen has left an entry in the browser's history. This address replaces it, because Back should not stop there.
   if ((history.state as { rnScreen?: string } | null)?.rnScreen) history.replaceState({}, '', rnViewUrl(chosenParams()))
   else rnPushView(chosenParams())
 }

@@ -136,8 +136,8 @@ function reportersIn(year: number): number[] {
 }
 
 /**
- * The last month that enough dealers have reported: at least half as many as have reported the busiest of the last twelve months. 0 for none; 12 if
- * nobody reports at all.
+ * The last month that enough dealers have reported: at least half as many as have reported the busiest of the last twelve months. 0 if there is none
+ * yet; 12 if nobody has reported any of those twelve months.
  */
 function lastReportedMonth(year: number): number {
   const known = lastReported.get(year)
@@ -176,9 +176,9 @@ export function sameMonths(year: number, upto: number): number {
 }
 
 /**
- * How many months of a year are compared with those of the year before; 0 while none can be. The month that is still running never is. For sales,
- * later months are left out until enough dealers have reported them: that takes weeks, and a month without reports would count as 0 against a full
- * one. For one dealer its own reports decide, so that the store and its rep see the same.
+ * How many months of a year are compared with those of the year before; 0 while none can be. The month that is still running never is. For sales, a
+ * month also has to be reported by enough dealers: that takes weeks, and until then it would count as 0 against a full one. For one dealer its own
+ * reports decide, so that the store and its rep see the same.
  */
 export function activeMonths(year: number, metric: Metric = chosen.metric): number {
   const monthsComparable = Math.min(monthsOver(year), page.FULL_TO[year] ?? 12)
@@ -236,7 +236,10 @@ function sumByDealer(): NonNullable<typeof byDealer> {
 export const dMonths = (dealer: string, year: number, metric: Metric | 'visits' = chosen.metric): readonly number[] =>
   (byDealer ??= sumByDealer())[metric].get(dealer)?.get(year) ?? noFigures
 
-/** Whether a dealer's documents of a year were not read: this login reads none of dealers that others look after, and without signal none at all. */
+/**
+ * Whether documents are missing in a dealer's figures of a year: this login can't read those of dealers that other people look after, and without
+ * signal it reads none. The years before `sheetsTo` are on the old runsheets alone.
+ */
 const isUnread = ({ isFar, sheetsTo = 0 }: Dealer, year: number): boolean =>
   (isFar || !page.LIVE.isRead) && year >= sheetsTo
 

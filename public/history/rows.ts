@@ -24,7 +24,10 @@ export type Buyer = [
   called?: TextOrNull,
 ]
 
-/** What sold of a product in one year: year, code, name, amounts by month and their sum, price of a service, number of services, cost of one. */
+/**
+ * What a dealer sold of one product in a year, as a list: the year, the product's code and name, the amounts by month and their sum, the price of a
+ * service, how many services there were, and what the goods for one cost the dealer.
+ */
 type Product = [number, TextOrNull, TextOrNull, Amount[] | null, Amount, Amount, Amount, Amount]
 
 /** What a dealer sold, as a list: its territory's code and id, its name and account, its products, and the present name of its store. */

@@ -4,7 +4,7 @@ import { mergeLive } from './live.ts'
 import { dealerKey, purchaseRows, salesRows, type Buyer, type Seller } from './rows.ts'
 import { page, type Dealer } from './state.ts'
 
-/** The code of each territory on the old runsheets, by the territory's id: the code whose dealers mostly belong to that territory now. */
+/** The code that a territory has on the old runsheets, by the territory's id: most dealers with that code belong to the territory now. */
 let codes = new Map<string, string>()
 
 function takeCodes(buyers: Buyer[]): void {

@@ -15,7 +15,7 @@ interface YearRow {
   /** The code of the territory that looks after the dealer now. */
   territory_code: string | null
   year: number
-  /** Twelve amounts. All sums are made from these. */
+  /** What the dealer bought or sold in each month, from January on. All sums are made from these twelve amounts. */
   months: number[]
 }
 
@@ -100,7 +100,7 @@ export const nothingRead = () => ({
   DEALERS: new Map<string, Dealer>(),
   /** The years that there are figures for, the newest first. */
   YEARS: [] as number[],
-  /** Corrected prices by `correctionKey`; null while nobody could read them, and then none may be written. */
+  /** Corrected prices by `correctionKey`; null until they are read. Until then, nobody can correct a price. */
   CORRECTIONS: null as Map<string, Correction> | null,
   /** Whether this login reads a dealer's documents; null if it reads everybody's, or if that is not known. */
   REACHES: null as ((dealer: Dealer) => boolean) | null,

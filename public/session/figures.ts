@@ -47,7 +47,7 @@ export const money = (amount: Figure): string =>
 
 const commaFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
-/** 1,234 or 1,234.5, whatever language the device speaks: beside dollars a point in place of the comma would be another figure. */
+/** 1,234 or 1,234.5, whatever language the device speaks: 1.234, as some languages write it, could be taken for a figure with decimals. */
 export const withCommas = (figure: number): string => commaFormat.format(figure)
 
 /** Rounds to the thousandth, as the stock on file is kept: 0.3 counted where 0.1 + 0.2 are expected is no difference. */

@@ -21,7 +21,7 @@ function newDraft(group: ReportGroup | null): Draft {
   }
 }
 
-/** Whether the panel is open. For a login without access, the page has no panel. */
+/** Whether the panel is open. If the login has no access to this page, there is no panel. */
 const isOpen = () => document.getElementById('groupPanel')?.hidden === false
 
 function isChanged(): boolean {

@@ -70,7 +70,7 @@ interface Outcome {
   others?: Partial<Record<Field, number | null>>
   /** The names of the figures that the save has changed. */
   changed: string[]
-  /** The marks on figures that differ from the rep's, by `Field`. */
+  /** For each figure (`Field`) that differs from the rep's: who has changed it, when, and what it was before. */
   edits: Record<string, Edit | undefined> | null
   /** The first day that the new figure applies to. */
   effective_from: string | null

@@ -158,11 +158,11 @@ function productRow({ part, name, sums, total }: Product): Markup {
   </tr>`
 }
 
-/** The rows below the products: the total, the repair orders and the penetration. `readings`: the penetration for each column. */
+/** The rows below the products: the total, the repair orders, and the services sold per repair order (`readings`, one for each column). */
 function closingRows(columns: Column[], readings: Penetration[], spans: Span[]): Markup {
   const costPerHour = laborCost()
   const wholeSpan = { from: columns[0]!.from, to: columns.findLast(({ isAhead }) => !isAhead)?.to ?? '' }
-  /** The penetration over all columns. */
+  /** The services sold per repair order, over all columns. */
   const overall = penetration(wholeSpan, store.COUNTS, spans)
   const totals = tally(
     columns.flatMap(({ shares }) => shares),

@@ -1,4 +1,4 @@
-// What left a store's shelf between two counts, added up by call, by month and against its repair orders.
+// What left a store's shelf between two counts: added up by call and by month, and compared with the store's repair orders.
 import { rnAddDays } from '../../session/index.ts'
 import { figure, figureOrNone } from '../rows.ts'
 
@@ -44,11 +44,11 @@ export interface SpanRow {
 export interface Span extends Days {
   part: string
   name: string
-  /** The day of the call that ended the span; null if it still runs. */
+  /** The day of the call that counted the part again; null if none has yet. */
   closed: string | null
-  /** How many units sold. If the span still runs: how many were put on the shelf since the last count. */
+  /** How many units sold or, if the part wasn't counted again yet, how many were put on the shelf since the last count. */
   sold: number
-  /** How many units the call that ended the span put on the shelf. */
+  /** How many units were put on the shelf on the call that counted the part again. */
   putNow: number
   /** How many services the units in `sold` are enough for. */
   services: number
@@ -142,8 +142,8 @@ export function spansOf(rows: SpanRow[], today: string): Span[] {
 }
 
 /**
- * The periods between calls, the oldest first and without gaps. If a part was not counted on a call, its next span covers several periods. All that
- * sold of it in the span counts in the last of these.
+ * The periods between calls, the oldest first and without gaps. If a part was not counted on a call, the time until its next count covers several
+ * periods. All that sold of the part in that time counts in the last of them.
  */
 export function periodsOf(spans: Span[], today: string): Period[] {
   const spansByDay = new Map<string, Span[]>()
@@ -164,7 +164,10 @@ export function periodsOf(spans: Span[], today: string): Period[] {
   return periods
 }
 
-/** The spans that overlap with `days`. `weight` is the part of a span that lies in them: 0.5 for half of its days. */
+/**
+ * What sold in `days`: every span (the time between two counts of a part) that overlaps with them. `weight`: how much of the span lies in them, such
+ * as 0.5 for half of its days.
+ */
 export function sharesWithin(days: Days, spans: Span[]): Share[] {
   return spans.flatMap(span => {
     const both = overlapOf(span, days)
@@ -172,7 +175,7 @@ export function sharesWithin(days: Days, spans: Span[]): Share[] {
   })
 }
 
-/** All of these spans, each counted in full. */
+/** All of these spans (each the time between two counts of a part), counted in full. */
 export const wholeShares = (spans: Span[]): Share[] => spans.map(span => ({ span, weight: 1 }))
 
 /** The sums of what sold. A sum is null if it would tell a cost that this login may not know. */

@@ -1,4 +1,4 @@
-// Beside a store's own page: what its distributor has to say to it, and a link to Servatra.
+// The cards on a store's own page with what the distributor writes to its stores, and with a link to Servatra.
 import { client, newest } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 

@@ -67,7 +67,7 @@ function queueSave(name: string, text: string, save: Save): void {
     })
 }
 
-/** Somebody who leaves right after typing waits for the save, and is asked only if it failed. */
+/** Whether somebody may leave the page. After typing, they wait for the save, and are asked only if it failed. */
 async function mayGo(): Promise<boolean> {
   leaveBox()
   await lastSave

@@ -1,4 +1,4 @@
-// How the store's cards write their figures.
+// How the cards on the page of one store write their figures.
 import { money, withCommas } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { num1, usD, usd } from '../formats.ts'
@@ -23,7 +23,7 @@ export function ordersCell({ orders, isPartial, countedDays, days }: Penetration
   return html`${num1(orders)}${part}`
 }
 
-/** `from`: the repair orders behind the rate, in words that show beside the pointer. */
+/** The cell for the services sold per hundred repair orders. `from`: where the number of repair orders comes from, shown beside the pointer. */
 export function rateCell(reading: Penetration, from = ''): Markup {
   const share = rate(reading)
   if (!share) return dash
@@ -41,7 +41,7 @@ const countsWords = (days: Days): string =>
 export const spreadWords = (days: Days, { orders }: Penetration): string =>
   `${num1(orders ?? 0)} CPROs for these days, spread from your count of ${countsWords(days)}`
 
-/** Says whether the repair orders behind a rate were entered for exactly these days, or are a part of a count for other days. */
+/** Says where the number of repair orders comes from: the store has entered it for exactly these days, or it is a part of counts for other days. */
 export function ordersFrom(days: Days, reading: Penetration): string {
   if (reading.orders === null) return ''
   const isOwn = store.COUNTS.some(count => isSame(count, days))

@@ -31,7 +31,7 @@ export function rnAddDays(date: string, days: number): string {
 
 export const rnDayAfter = (date: string): string => rnAddDays(date, 1)
 
-/** Whether the calendar has the day: 2026-02-30 reads as none. */
+/** Whether the calendar has this day. It has no 2026-02-30, for instance. */
 export const rnIsRealDate = (date: string | null | undefined): boolean =>
   !!date && /^\d{4}-\d\d-\d\d$/.test(date) && rnIsoOf(rnMidday(date)) === date
 

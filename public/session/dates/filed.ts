@@ -15,16 +15,16 @@ export const filedWithin = (weeks: Weeks): [from: string, to: string] => [
   rnAddDays(weeks.list.at(-1)!, 3),
 ]
 
-/** Whether something that is filed under `filed` counts in this week or an earlier one. */
+/** Whether a sale or a payment with the week ending `filed` counts in `week` or in an earlier one: `filed` may be up to three days late. */
 export const isFiledBy = (filed: string, week: string): boolean => filed <= rnAddDays(week, 3)
 
-/** The week in which something counts that is filed under `filed`. Undefined if it is none of these weeks. */
+/** The week in which a sale or a payment with the week ending `filed` counts; undefined if that is none of `weeks`. */
 export function weekOf(weeks: Weeks, filed: string): string | undefined {
   if (filed < firstDay(weeks) || (weeks.before && isFiledBy(filed, weeks.before))) return undefined
   return weeks.list.find(week => isFiledBy(filed, week))
 }
 
-/** The rows that count in these weeks. `week_ending` becomes the week in which a row counts, and `filed` is the one it was filed under. */
+/** The rows that count in these weeks. `week_ending` becomes the week in which a row counts, and `filed` has the week ending from the database. */
 export const inWeeks = <Found extends { week_ending: string | null }>(weeks: Weeks, rows: Found[]) =>
   rows.flatMap(row => {
     const filed = row.week_ending

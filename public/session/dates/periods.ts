@@ -40,7 +40,7 @@ export let RN_PERIODS_BEGAN: string | null = null
 let periodStarts = new Map<string, string>()
 /** Sheets that were turned in and reopened. Once turned in again, each covers the same days as before. */
 let reopened: SubmittedSheet[] = []
-/** Why the sheets could not be read. Without them every period looks open, so nothing may be closed then. */
+/** Why the sheets could not be read. Without them every period looks open, so no period may be closed then. */
 export let RN_SHEETS_ERROR: string | null = null
 
 /** Reads the check-in sheets and the days on which pay periods began. Answers the sheets that are turned in. */
@@ -160,7 +160,10 @@ export function periodOf(week: string, territory: string): SheetPeriod {
   return { ...period, before: turnedInDays(territory).findLast(day => day < since), ...weeksOf(since, end) }
 }
 
-/** The week ending to show next: the nearest one that any territory has turned in, otherwise a week further, on the day that closes weeks now. */
+/**
+ * The week ending before `date` (`dir` is below 0) or after it: the nearest one for which any territory has turned in a sheet. If there is none, a
+ * week further, on the weekday that closes weeks now.
+ */
 export function rnPeriodStep(date: string, dir: number): string {
   const turnedIn = turnedInDays()
   return (

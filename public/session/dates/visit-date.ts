@@ -25,7 +25,7 @@ const withYear = (date: string, year: number) => String(year).padStart(4, '0') +
 /** Null when the two dates fit. Otherwise what is wrong, and the right dates where they can be told. */
 export function rnVisitDateCheck(date: Day, weekEnding: Day, today: string = rnToday()): VisitDateVerdict | null {
   if (!date) return null
-  /** The latest day that counts as a possible one. */
+  /** The latest date that a call can have. */
   const latest = rnAddDays(today, 7)
   /** Whether a call can have been on this day. */
   const inRange = (day: Day): day is string => rnIsRealDate(day) && day! >= '2015-01-01' && day! <= latest

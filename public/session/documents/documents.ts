@@ -13,7 +13,7 @@ export interface DocumentState {
   signature?: string | null
 }
 
-/** The kind of a document, or of an account that a territory keeps for itself. */
+/** The kind of a document, or of a territory's internal account, such as its throw-away account. */
 type Kind = string | null | undefined
 
 /** A document's kind, for a heading or the start of a row. */
@@ -52,21 +52,21 @@ export const isHanded = (doc: DocumentState): boolean => isInked(doc) || !!doc.d
 export const rnCompleted = (doc: DocumentState | null | undefined): boolean =>
   !!doc && isInked(doc) && !!doc.delivered_at && !rnVoid(doc)
 
-/** The kinds of accounts that a territory keeps for itself, without the older kinds, of which no new accounts are made. */
+/** The kinds of internal accounts that a territory may have, such as a throw-away account. Kinds that only older accounts have are left out. */
 export const RN_INTERNAL: Record<string, string> = { writeoff: 'Throw-away' }
 
-/** Reads all accounts that territories keep for themselves, such as the throw-away account. There are only a few for each territory. */
+/** Reads the internal accounts of all territories, such as their throw-away accounts. Each territory has only a few. */
 export const rnInternalRead = (client: Client) =>
   rnFetchAll(
     () => client.from('rn_account_settings').select('account_id, internal_kind').not('internal_kind', 'is', null),
     'account_id',
   )
 
-/** The labels for all kinds of accounts that a territory keeps for itself, also for the older kinds. */
+/** The labels for all kinds of internal accounts, such as the throw-away account, also for kinds that only older accounts have. */
 const internalLabels: Record<string, string> = { ...RN_INTERNAL, equipment: 'Equipment', promo: 'Promo' }
 
-/** What an account that a territory keeps for itself is called by its kind, such as “Throw-away”. Empty for a store. */
+/** What a territory's internal account is called by its kind, such as “Throw-away”. Empty for a store. */
 export const rnInternalLabel = (kind: Kind): string =>
   kind && Object.hasOwn(internalLabels, kind) ? internalLabels[kind]! : ''
-/** The name for a territory's own account: “North Throw-away”. */
+/** The name for a territory's internal account: “North Throw-away”. */
 export const rnInternalName = (territoryName: string, kind: string): string => `${territoryName} ${RN_INTERNAL[kind]}`

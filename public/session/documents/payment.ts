@@ -44,7 +44,7 @@ const unansweredKey = (accountId: string) => `rn.unanswered.payment.${accountId}
  */
 export const rnUnansweredPayment = (accountId: string): string | null => device.read(unansweredKey(accountId))
 
-/** Puts a payment on file. Where its id is there already, an earlier try went through, and what that recorded is the answer. */
+/** Puts a payment on file. If its id is there already, an earlier try went through, and the answer is what that try has recorded. */
 export async function rnRecordPayment(client: Client, payment: Insert<'rn_payments'> & { id: string }) {
   device.write(unansweredKey(payment.account_id), payment.id)
   const written = await client.from('rn_payments').insert(payment).select().abortSignal(timeLimit()).single()

@@ -3,8 +3,8 @@ import { forIds, rnFetchAll, type Client } from '../../data/index.ts'
 import { filedWithin, weekOf, type Weeks } from '../dates/filed.ts'
 
 /**
- * Reads the payouts that were paid in these weeks, each with its week. Cash that was handed over late stays in that week here, although a later
- * check-in sheet claims it. `ids`: the stores; null for all that the login may see.
+ * Reads the payouts of these weeks, each with its week. Cash that was handed over after its week was turned in counts in that week here, although a
+ * later check-in sheet has it. `ids`: the stores; null for all that the login may see.
  */
 export async function readPayoutLines(client: Client, weeks: Weeks, ids: string[] | null) {
   const [from, to] = filedWithin(weeks)

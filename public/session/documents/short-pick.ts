@@ -40,7 +40,7 @@ interface PickLine {
   note: string | null
   /** How many of the pieces that were packed come back to the warehouse; null if none. */
   back: number | null
-  /** A save of the line got no answer, or met somebody else's change, so what was read of it no longer counts. */
+  /** Whether the line on file may have other figures than these: a save got no answer, or somebody else has changed the line. */
   unsure: boolean
 }
 

@@ -117,7 +117,7 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
 /** What columns are called in the message that somebody else has changed them. */
 const labels: Record<string, string> = { qty: 'How many', needed_by: 'Needed by', note: 'The note' }
 
-/** What became of the request in the dialog; null if it was left as it is. */
+/** What became of a requested special order in the dialog that changes it; null if it was left as it is. */
 export type EditedOrder = { saved: Pick<Order, 'qty' | 'needed_by' | 'note'> } | { withdrawn: true } | null
 
 /** A request that nobody has approved or declined yet. */

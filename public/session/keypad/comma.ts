@@ -42,7 +42,7 @@ function endRefusal(): void {
 }
 
 export function setUpCommas(): void {
-  // The box takes digits again after a press, after a key that types nothing, such as Backspace, or once it has lost the focus.
+  // A box that has refused a minus sign takes digits again after a press, after a key such as Backspace, or once it has lost the focus.
   for (const act of ['focusout', 'pointerdown']) document.addEventListener(act, endRefusal, true)
   document.addEventListener('keydown', ({ key }) => key.length > 1 && endRefusal(), true)
   /** The box in which a comma has just become a point. If three digits follow, it separated thousands after all. */

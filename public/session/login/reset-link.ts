@@ -7,7 +7,7 @@ import { noSignal } from '../figures.ts'
 /** Under this key the tab keeps the link until a password is chosen. */
 const linkKey = 'rn.resetLink'
 
-/** Moves a reset link from the address into this tab. It signs nobody in before they have chosen a password, which a reload asks for again. */
+/** Moves a reset link from the address into the tab's storage. It signs nobody in before a password is chosen, and a reload asks for that again. */
 function takeResetLink(): URLSearchParams | null {
   if (!globalThis.location) return null
   const { hash, pathname, search } = location

@@ -1,4 +1,4 @@
-// What each role is called, and which parts of the pages it is for. What a login may really read and write is decided by the database.
+// What each role is called, and which parts of the pages it gets. What a login may really read and write is decided by the database.
 
 export const RN_ROLE_LABEL: Record<string, string> = {
   admin: 'Super Admin',

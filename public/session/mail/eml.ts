@@ -35,7 +35,7 @@ export const rnFillMail = (
     String((Object.hasOwn(values, name) ? values[name] : null) ?? typed),
   )
 
-/** An address on one line: a line break out of a workbook's cell would begin a header of its own. */
+/** An address on one line: a line break out of a workbook's cell would begin a new header line in the e-mail. */
 export const oneLine = (address: string | null | undefined): string => (address ?? '').replace(/\p{Cc}/gu, '')
 
 export const mailLink = ({ to, subject, text }: MailDraft): string =>

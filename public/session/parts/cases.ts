@@ -17,7 +17,10 @@ export function roundToCase(qty: Figure, caseQty: Figure, dir: 1 | -1): number |
   return next < 0 ? null : next
 }
 
-/** The buttons for the next whole cases, down and up; nothing if there are none. `glow`: highlights the nearer one if it is close, but never 0. */
+/**
+ * The buttons for the next whole cases, down and up; nothing if there are none. `glow`: highlights the nearer button if its quantity is close, but
+ * never a button for 0.
+ */
 export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {}): Markup | '' {
   /** How many pieces are in a case. */
   const size = Number(caseQty)

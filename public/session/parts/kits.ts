@@ -66,7 +66,7 @@ export function containsOf(
 
 /**
  * What to write and to delete so that the rows on file become the wanted ones. Rows that differ are written over those at the same position, then the
- * surplus ones are deleted. If that is interrupted, a kit has too many parts, never none. What somebody else has added since stays.
+ * surplus ones are deleted. If that is interrupted, a kit has too many parts, never none. Rows that were added after `onFile` was read stay.
  */
 export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: string }>(
   onFile: OnFile[],

@@ -31,7 +31,7 @@ async function inflate(packed: Uint8Array<ArrayBuffer>, size: number): Promise<U
   return whole
 }
 
-/** The entries whose names match, by name. Throws unless every one of them is whole. */
+/** Unpacks the files of a zip archive whose names match `wanted`. Answers them by name, and throws unless every one of them is whole. */
 export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<string, Uint8Array>> {
   const view = new DataView(archive)
   /** The number that begins at this byte, two bytes long or four. */

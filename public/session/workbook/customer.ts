@@ -1,8 +1,8 @@
 import { normPart } from '../parts/canon.ts'
 
 /**
- * The part of a customer number by which two spellings of it are compared: 1234 for GM-1234, with a maker's mark as in workbooks, and for 0001234-02,
- * with zeros and the number of one store of a chain as in many settings. Empty if there is no digit.
+ * The digits by which two spellings of a customer number are compared: 1234 for both GM-1234 and 0001234-02. Workbooks put a maker's mark before the
+ * number. Settings often have leading zeros and, behind a hyphen, the number of one store of a chain. Empty if there is no digit.
  */
 export const custKey = (number: string | number | null | undefined): string =>
   String(number ?? '')
@@ -12,7 +12,7 @@ export const custKey = (number: string | number | null | undefined): string =>
     .replace(/\D/g, '')
     .replace(/^0+/, '')
 
-/** The id of another store that has the same number, also behind the hyphen: the stores of a chain share only what stands before it. */
+/** The id of another store with the same customer number. Stores of a chain share what stands before the hyphen, so the whole number is compared. */
 export const holderOf = <Settings extends { account_id: string; account_no: string | null }>(
   number: string | null | undefined,
   settings: Iterable<Settings>,

@@ -141,9 +141,7 @@ export function rowsOf(sheet: WorkSheet, isDateless: (column: number) => boolean
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
 }
 
-/**
- * A tab's cells as somebody reads them, in the same places; blank cells and errors are empty. Needs a workbook that was opened with `withCellTexts`.
- */
+/** The texts that a tab's cells show, row by row; empty for blank cells and errors. Needs a workbook that was opened with `withCellTexts`. */
 export function textsOf(sheet: WorkSheet): string[][] {
   const textOf = (cell: CellObject | undefined) => (!cell || cell.t === 'e' ? '' : (cell.w ?? String(cell.v ?? '')))
   return Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], textOf))

@@ -8,7 +8,7 @@ import type { Dealer } from '../../state.ts'
 /** A call on a dealer, and what the dealer bought on it. Each of this system's own documents counts as a call. */
 export interface Call {
   date: string
-  /** What the dealer bought on the call. `total` includes the incentives that are billed with the goods and paid back to its people. */
+  /** What the dealer bought on the call. `total` includes the incentives that are billed with the goods and paid back to the dealer's people. */
   cost: number
   total: number
   /** How many units the dealer bought; null if nobody wrote that down. */

@@ -9,7 +9,7 @@ export const boxes = ['cost', 'markup', 'parts', 'hours', 'rate', 'service'] as 
 export type Box = (typeof boxes)[number]
 export type Figures = Record<Box, number | null>
 
-/** What follows from the other boxes after one was typed in: the service's price, or, if that was typed, the markup in percent. */
+/** What changes after somebody has typed in one of the boxes: the service's price or, if that was typed, the markup in percent. */
 export function otherFigures(typed: Box, { cost, markup, parts, hours, rate, service }: Figures): Partial<Figures> {
   /** What the price has besides the goods: additional parts and labor. */
   const rest = (parts ?? 0) + (hours ?? 0) * (rate ?? 0)

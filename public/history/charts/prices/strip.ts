@@ -10,11 +10,11 @@ import { correctionOf, dollars } from './cell.ts'
 import { boxes, otherFigures, type Box, type Figures } from './reckon.ts'
 import { clearCorrection, saveCorrection } from './save.ts'
 
-/** The strip that is open. */
+/** The strip of boxes that is open under a price. */
 interface Strip {
   /** The strip's own row in the table of prices. */
   tableRow: HTMLTableRowElement
-  /** The dealer's sales of the product in that year, whose price is corrected. */
+  /** The dealer's sales of one product in one year, whose price is corrected. */
   row: SalesRow
   /** The correction that the boxes were filled from. No other one is overwritten. */
   seen: Correction | undefined
@@ -45,7 +45,7 @@ const labels: Record<Box, [words: string, step: number]> = {
 const figureOf = (value: number | null | undefined): number | null =>
   value === null || value === undefined ? null : Number(value)
 
-/** What the boxes hold when the strip opens. */
+/** What the boxes for correcting a price hold when they open. */
 function figuresOf({ price, unit_cost: cost }: SalesRow, seen: Correction | undefined): Figures {
   const markup = figureOf(seen?.markup)
   return {
@@ -89,7 +89,7 @@ function stripOf(row: SalesRow, seen: Correction | undefined, columns: number): 
   </tr>`
 }
 
-/** All controls of the open strip. */
+/** All boxes and buttons of the strip that is open under a price. */
 const inputs = (): HTMLFormControlsCollection => $<HTMLFormElement>('priceStrip').elements
 const boxNamed = (name: string) => inputs().namedItem(name) as HTMLInputElement
 const typedFigures = () => Object.fromEntries(boxes.map(name => [name, numberIn(boxNamed(name).value)])) as Figures
@@ -135,7 +135,7 @@ function close(): void {
   openedStrip = null
 }
 
-/** The price on the page that the strip belongs to; null if it doesn't show any more. */
+/** The price on the page under which the strip of boxes is open; null if that price doesn't show any more. */
 const priceOf = ({ row, card }: Strip) =>
   document.querySelector<HTMLElement>(`#${card} [data-price="${CSS.escape(correctionKey(row))}"]`)
 
@@ -225,7 +225,7 @@ function keepStrip(): void {
   })
 }
 
-/** To be called before `wireDrawing`: `keepStrip` has to hear of a change before the report is redrawn. */
+/** Call this before `wireDrawing`, which redraws the report: `keepStrip` has to note before that which box has the focus. */
 export function wirePrices(): void {
   keepStrip()
   // A press on a price is handled here first. Otherwise its row would get the press, and lead to the product.
