@@ -10,7 +10,7 @@ import type pg from 'pg'
 import { moveWhole } from './disk.ts'
 import { stopWith } from './settings.ts'
 
-/** What the thread is told as it starts. */
+/** What the embedded Postgres's thread is told as it starts. */
 export interface ThreadOptions {
   /** Folder that the data is kept in; without one it lives in memory. */
   dataDir?: string | undefined
@@ -26,7 +26,7 @@ export interface ThreadOptions {
 interface Embedded {
   /** What the database driver needs to connect to the engine. */
   poolConfig: pg.PoolConfig
-  /** Answers all that the engine holds, as a file from which another one can start. */
+  /** Answers all that the engine holds, as a file from which another engine can start. */
   dump: () => Promise<Blob>
   cancelStatement: () => void
   close: () => Promise<void>
@@ -121,7 +121,7 @@ async function endThread(thread: Worker): Promise<void> {
   await once(thread, 'exit')
 }
 
-/** A stream that the driver takes for its connection to a server. */
+/** A stream that the database driver takes for its connection to a server. */
 function streamTo(startThread: () => Promise<Worker>): Duplex {
   let thread: Worker
   const send = (pieces: Uint8Array[]) => thread.postMessage(Buffer.concat(pieces))
@@ -198,7 +198,7 @@ async function openFolder(dataDir: string, startThread: () => Promise<Worker>): 
     if (!found.length) await makeDatabase(dataDir)
     await startThread()
   } catch (error) {
-    // On a full disk the engine's own message is only a number.
+    // On a full disk the engine's own message is only a number, so it isn't shown.
     stopForDamaged(dataDir, hasRoom(dirname(dataDir)) ? (error as Error).message : 'there is no room left')
   }
 }
@@ -228,8 +228,8 @@ export const movedToFile = 'moved-to'
 function stopForMissing(folder: string): never {
   /** The file that names the server to which the data was moved. */
   const note = join(movedFolderOf(folder), movedToFile)
-  // If this folder's database was moved to a server, nobody is told to restore the folder from a copy. There would be two databases, each with other
-  // work in it.
+  // If this folder's database was moved to a server, nobody is told to restore the folder from a copy. Otherwise there would be two databases, each
+  // with other work in it.
   if (existsSync(movedFolderOf(folder)))
     stopWith(
       `The books of ${folder} were moved to a Postgres server${existsSync(note) ? `: ${readFileSync(note, 'utf8')}` : ''}. ` +

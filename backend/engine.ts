@@ -41,8 +41,8 @@ export async function openEngine({ url, dataDir, from, hadDatabase }: EngineOpti
       },
     }
   }
-  // Times are written in the session's time zone, so it is the same whatever the server is set to. JIT is switched off here, too, because a restored
-  // database has lost its own setting for it.
+  // The session's time zone is UTC, because Postgres writes times in it. JIT is switched off here, because a database that was restored from a dump
+  // has lost its own setting for it.
   const options = '-c timezone=UTC -c jit=off'
   // Idle connections are kept for a while: each remembers how it has planned its statements, and runs those five times as fast.
   const keptAlive = { keepAlive: true, keepAliveInitialDelayMillis: 5000, idleTimeoutMillis: 10 * 60_000 }
@@ -87,7 +87,7 @@ export async function openServer(url: string): Promise<Engine> {
   return engine
 }
 
-/** How long a connection may be silent, in milliseconds. No request may take so long (see `rest/run.ts`), so after that it counts as dead. */
+/** After so many milliseconds of silence, a connection counts as dead. Postgres ends a request's statement before that (`statement_timeout`). */
 export const longestSilence = 12_000
 
 /** The open connections to a server, by their pool. */
@@ -107,7 +107,7 @@ function closeSilent(pool: pg.Pool, time: number): () => void {
   return () => clearTimeout(timer)
 }
 
-/** Corrects a message: the embedded engine says that its user has canceled a statement, but only the time limit does that. */
+/** Corrects a message of the embedded engine: it says that the user has canceled a statement, when the time limit has ended it. */
 function sayTimeout(client: pg.PoolClient): void {
   const { connection } = client as unknown as { connection: EventEmitter }
   connection.prependListener('errorMessage', (error: pg.DatabaseError) => {
@@ -147,7 +147,7 @@ export async function borrow<T>(
   })
   /** Why the connection has dropped; undefined while it holds. */
   let dropped: Error | undefined
-  // A connection that drops also rejects the running query. Without a listener the event would end the process. The first error says why.
+  // A connection that drops sends the event `error`, which would end the process without a listener. The first error says why it has dropped.
   const noteDrop = (error: Error) => {
     dropped ??= error
   }

@@ -10,7 +10,7 @@ export interface Founder {
   distributor: string
 }
 
-/** Who adds the logins of a distributor: its administrators that have a password. */
+/** The mail addresses of a distributor's administrators that have a password. They add its other logins. */
 export async function administrators(pool: Pick<pg.Pool, 'query'>, distributor: string): Promise<string[]> {
   const { rows } = await pool.query<{ email: string }>(
     `
@@ -24,8 +24,8 @@ export async function administrators(pool: Pick<pg.Pool, 'query'>, distributor: 
 }
 
 /**
- * A link to choose the password, good for an hour: for the first administrator, and for a login of the distributor whose password was lost. Null for
- * anybody else as long as there are administrators: they add the others.
+ * A link to choose a password, good for an hour: for a login that the distributor has already, or for its first administrator, who is made here.
+ * Null if the login is new and the distributor has administrators: they add it.
  */
 export async function passwordLinkFor(
   pool: pg.Pool,
@@ -45,7 +45,7 @@ export async function passwordLinkFor(
     )
     if (knownLogin) return knownLogin
     if ((await administrators(client, distributor)).length) return null
-    // An earlier start may have made the distributor and the login already: its link was not used in time, or the address was wrong.
+    // An earlier start may have made the distributor already, if its link was not used in time, or ADMIN_EMAIL was wrong.
     const distributorRow =
       (await firstRow('select id from distributors where lower(name) = lower($1)', distributor)) ??
       (await firstRow('insert into distributors (name) values ($1) returning id', distributor))

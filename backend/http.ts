@@ -11,7 +11,7 @@ export interface Call {
   query: string
   headers: Record<string, string | undefined>
   body: Buffer
-  /** The network address that the request came from. Limits are counted by it. */
+  /** The network address that the request came from. Limits, such as that for wrong passwords, are counted by it. */
   from: string
   /** Whether the asker has gone, so that nobody gets the answer. */
   isLeft?: () => boolean

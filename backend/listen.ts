@@ -11,8 +11,8 @@ interface Port {
 }
 
 export async function listen(serve: RequestListener, host: string, port: number): Promise<Port> {
-  // Addresses with lists of ids in them are long. An idle connection that closes just as a request comes in looks like an outage to the page, so idle
-  // connections stay open for long.
+  // Headers may be large, because some addresses have lists of ids in them. Idle connections stay open for long, because one that closes just as a
+  // request comes in looks like an outage to the page.
   const server = createServer({ maxHeaderSize: 64 * 1024, keepAliveTimeout: 120_000 }, serve)
   server.on('clientError', refuseRaw)
   await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))

@@ -48,8 +48,8 @@ export const fingerprintOf = (text: string) =>
   createHash('md5').update(text.replace(/--.*/g, '').replace(/\s+/g, ' ').trim()).digest('hex')
 
 /**
- * Runs all pending migrations, or none: half an upgrade would suit neither version. Answers the names of those that ran. `fresh`: whether the
- * database was empty before.
+ * Runs all pending migrations, or none: half an upgrade would suit neither the old version nor the new one. Answers the names of those that ran.
+ * `fresh`: whether the database was empty before.
  */
 export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fresh: boolean; ran: string[] }> {
   await ensureRoles(pool)
@@ -109,7 +109,7 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
   return { fresh, ran: pending.map(({ file }) => basename(file)) }
 }
 
-/** Puts the demonstration distributor into a database that has just been made: all of it or nothing. `tell` hears what comes next. */
+/** Puts the demonstration distributor into a database that has just been made: all of it or nothing. `tell` gets the name of each step. */
 export async function seed(pool: pg.Pool, tell: (step: string) => void = () => {}): Promise<void> {
   const files = seeds()
   await transaction(pool, async client => {
@@ -150,7 +150,7 @@ function statementsIn(text: string): { sql: string; index: number }[] {
   return [...found, { sql: text.slice(index), index }]
 }
 
-/** One statement after the other, because the engine doesn't say which of many has failed. */
+/** Runs the statements of a file one by one: of several at once, the engine doesn't say which has failed. */
 async function runFile(client: pg.PoolClient, file: string): Promise<void> {
   const text = readFileSync(file, 'utf8')
   for (const { sql, index } of statementsIn(text)) {

@@ -16,8 +16,8 @@ interface Table {
   /** The column that the database numbers by itself. */
   numbered: string | null
   /**
-   * `unlink` drops the table's foreign keys, because rows come table by table. It also drops rules that older rows needn't keep. `link` restores
-   * both.
+   * `unlink`: SQL that drops the table's foreign keys, because rows come table by table, and the constraints that older rows may break (`not valid`).
+   * `link`: SQL that restores both.
    */
   unlink: string | null
   link: string | null
@@ -35,7 +35,7 @@ const tablesSql = `
   where relkind = 'r' and relnamespace in ('public'::regnamespace, 'private'::regnamespace, 'auth'::regnamespace)
   group by c.oid`
 
-/** Copies every row into a database that has the same tables and no distributor yet. `tell` hears each tenth of the way, in percent. */
+/** Copies every row into a database that has the same tables and no distributor yet. `tell` gets the percentage after each tenth. */
 export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: number) => void = () => {}): Promise<void> {
   const { rows: allTables } = await to.query<Table>(tablesSql)
   await transaction(from, source =>

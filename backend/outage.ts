@@ -1,4 +1,4 @@
-// A database that can't be reached, or has no room left, is an outage: every address says so until it is over.
+// An outage: the database can't be reached, or has no room left. Until it is over, every request is answered with an error that says so.
 import type pg from 'pg'
 import { isOutage, longestSilence, transaction } from './engine.ts'
 import { json, type Serve } from './http.ts'
@@ -9,7 +9,7 @@ const outageAnswer = () =>
 /** Tells whether an outage is over. The statement writes something, because a full database can still be read. */
 const tryToWrite = 'create temp table room on commit drop as select n from generate_series(1, 20000) n'
 
-/** Answers a function that guards a service: while the database is away, the service answers every request with an outage. */
+/** Answers a function that wraps a service: while the database is away, every request to the service gets `outageAnswer`. */
 export function guardOutage(pool: pg.Pool): (serve: Serve) => Serve {
   /** Whether the database was away when it was last asked. */
   let isAway = false

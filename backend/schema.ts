@@ -12,7 +12,7 @@ const recordStatements = `
   create function written.keep() returns event_trigger language plpgsql as $$
   declare
     stack text;
-    -- What stands above it there, and in another file here.
+    -- What the migration has above this statement. Here that is in another file, so a comment that refers to it gets its name.
     above constant text := (select regexp_replace(name, '^(.* on )?(public\\.)?', '') from written.statements order by place desc limit 1);
   begin
     get diagnostics stack = pg_context;
@@ -31,7 +31,7 @@ const recordStatements = `
 const fileSql = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 
-/** Reads tables and types. Each column, and each rule for several columns, is read by itself, because later migrations may have added it. */
+/** Reads tables and types. Each column, and each constraint on several columns, is read by itself: later migrations may have added it. */
 const tablesSql = `
   select ${fileSql('relnamespace', 'relname')} as file, c.oid::regclass::text as name, relkind = 'r' as is_table, (
       select json_agg(text order by place) from written.statements where id in (c.oid, c.reltype)) as texts, (
@@ -55,7 +55,7 @@ const tablesSql = `
  */
 const thingsSql = `
   with statement as materialized (
-    -- Of what was taken off and made anew the earlier ones count, too.
+    -- If something was dropped and made anew, its earlier statements count, too.
     select *, (pg_identify_object(class, id, 0)).identity is null as is_gone from written.statements
   ), thing as (
     select 'pg_proc'::regclass as class, oid as id, ${fileSql('pronamespace', 'proname')} as file, 0 as part, '' as turn, null as calls from pg_proc
@@ -111,12 +111,12 @@ function asWritten(texts: string[]): { note: string; text: string } {
         note!.replace(/^-- As before[^\w`]+(?:and )?([\w`]?)/, (_, first) => first && `-- ${first.toUpperCase()}`),
       )
       .join(''),
-    // People copy the text from here to change it, so it has to replace what is there.
+    // People copy this text into a new migration and change it, so it has to replace what the database has.
     text: text.join('').replace(/^create (?=function|procedure|view)/, 'create or replace '),
   }
 }
 
-/** Words a rule in SQL as people write it, because Postgres words it in its own way. */
+/** Writes the SQL of a column or a constraint as people do, because Postgres has a wording of its own. */
 const inPlainSql = (rule: string) =>
   rule
     .replace(/'(?:''|[^'])*'|[A-Z]{2,}/g, word => (word.startsWith("'") ? word : word.toLowerCase()))
@@ -127,13 +127,13 @@ const inPlainSql = (rule: string) =>
     .replace(/\s+/g, ' ')
 
 /**
- * The comment that the migrations have above a column or a rule of a table; empty if there is none. `line`: the column or rule. `texts`: the
- * statements that made and changed the table.
+ * The comment that the migrations have above a column or a constraint of a table; empty if there is none. `line`: the column or constraint. `texts`:
+ * the statements that made and changed the table.
  */
 function commentOn(line: string, texts: string[]): string {
-  /** How the line begins: with the column's name, or the whole rule. */
+  /** What the line below the comment begins with: the column's name, or the whole constraint. */
   const start = /^\w+ (?!\()/.exec(line)?.[0] ?? line
-  /** A comment in a statement, with the column or rule below it. */
+  /** A comment in a statement, with the column or constraint below it. */
   const noted = /((?:^ *--.*\n)+)^ *(?:alter table \S+ )?(?:add (?:column )?)?(.*)/gm
   const note = texts.flatMap(text => [...text.matchAll(noted)]).findLast(([, , under]) => under!.startsWith(start))
   return note?.[1]!.replace(/^ */gm, '  ').replace(/ +$/, '') ?? ''
@@ -147,7 +147,7 @@ interface Table {
   texts: string[]
   /** The columns, each as a line of SQL. */
   columns: string[]
-  /** The rules for several columns. */
+  /** The constraints on several columns. */
   rules: string[]
   /** Whether `private.guard_figures` was called for the table. */
   is_guarded: boolean
@@ -181,7 +181,7 @@ export async function schemaOf(pool: pg.Pool): Promise<Map<string, string>> {
     }
   }
   await read<Table & { file: string }>(tablesSql, tableText)
-  /** `texts`: the statements that made a thing. `calls`: the file of the function that a trigger calls. */
+  /** `texts`: the statements that made a function, a trigger or the like. `calls`: the file of the function that a trigger calls. */
   await read<{ file: string; things: { texts: string[]; calls: string | null }[] }>(thingsSql, ({ things }) => {
     let paragraph = ''
     for (const { texts, calls } of things) {

@@ -21,7 +21,7 @@ export interface BackendOptions {
   publicUrl?: string | undefined
   /** The folder that mails are written to. */
   mailDir?: string
-  /** Addresses that a reset link may lead to, besides those on this machine. */
+  /** Addresses that a reset link may lead to. Without any, it leads to this server. */
   returnTo?: string[]
   /** The addresses of proxies that are believed when they say where a request came from. */
   trustedProxies?: BlockList
@@ -29,7 +29,7 @@ export interface BackendOptions {
 
 export interface Backend {
   url: string
-  /** Answers requests that have come in on another port. The application's port serves the backend in this way, too. */
+  /** Answers requests that have come in on another port: the application's port serves the backend, too. */
   serve: RequestListener
   close: () => Promise<void>
 }
@@ -47,7 +47,7 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
   const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [], trustedProxies } = options
   /** The services. They are added below, once the port is open, because the edge functions need its address. */
   const services: Service[] = []
-  /** Wraps a service, so that it answers with an outage as long as the database is away. */
+  /** Wraps a service: as long as the database is away, its requests are answered with an error that says so. */
   const whileDatabaseAnswers = guardOutage(engine.pool)
   const serve: RequestListener = (request, response) =>
     void answer(request, services, keys, trustedProxies)

@@ -75,7 +75,7 @@ async function firstSteps(
 async function start(): Promise<() => Promise<void>> {
   const settings = readSettings()
   return bringUp(settings).catch((error: Error & { code?: string }) => {
-    // A database that could be opened may still be damaged, which shows only when it is read. And a full disk shows only when something is written.
+    // Damage to the database may show only when it is read, and a full disk only when something is written. Both end the start with a sentence.
     const { code = '', message } = error
     const isEmbedded = !settings.databaseUrl
     if (code === 'ENOSPC' || (isEmbedded && /No space left/.test(message)))

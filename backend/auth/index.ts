@@ -21,7 +21,7 @@ export interface AuthOptions {
   url: string
   /** The folder to which mails are written; undefined if none is set. */
   mailDir: string | undefined
-  /** Addresses that a link may lead to. The first one is used for a link that names none of them. */
+  /** Addresses that a mailed link may lead to. If none of them is asked for, the link leads to the first one. */
   returnTo: string[]
 }
 
@@ -104,7 +104,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     resetMails.add(email)
     resetMails.add(from)
     const user = await userByEmail(pool, email)
-    // Neither the answer nor the time it takes tells whether there is such a login.
+    // Neither the answer nor the time that it takes tells whether a login has this mail address.
     const mailed =
       user &&
       mailResetLink(options, user, query.get('redirect_to')).catch((error: unknown) =>
@@ -129,7 +129,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (caller?.role !== 'authenticated' || !caller.sub) return refuse(403, 'bad_jwt', 'This takes a valid session.')
     /** The id of the session that the token belongs to; null if it names none. */
     const session = typeof caller.session_id === 'string' ? caller.session_id : null
-    /** The login. `open`: whether that session has not ended. */
+    /** The login. `open`: whether the token's session has not ended, or the token names none. */
     const {
       rows: [user],
     } = await pool.query<User & { open: boolean }>(
@@ -176,7 +176,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     return { status: 204 }
   }
 
-  /** What answers a request, by its method and path. Requests for a token also have the kind of sign-in in their key. */
+  /** The functions that answer requests, by method and path. For `/token`, what the client signs in with follows the path. */
   const routes: Record<string, (request: Request) => Promise<Answer>> = {
     'GET /health': async () => {
       // Pages ask here whether the backend answers. If all connections are busy, the database is answering others, so it isn't asked.
@@ -204,7 +204,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
       return caller?.role === 'service_role'
         ? administerLogins(pool, call.method, id, body)
         : refuse(403, 'not_admin', 'User not allowed')
-    /** For a request for a token: what it is asked for with, a password or a refresh token. */
+    /** For `/token`, what the client signs in with: `?password` or `?refresh_token`. Empty for all other paths. */
     const grant = call.path === '/token' ? `?${query.get('grant_type')}` : ''
     const route = routes[`${call.method} ${call.path}${grant}`]
     return route

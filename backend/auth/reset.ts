@@ -10,7 +10,7 @@ import type { User } from './users.ts'
 /** Only this hash of a link's token is stored. So nobody can use the links by reading the database. */
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 
-/** A link that lets its holder choose the login's password. `back`: the address that it is asked to lead to. */
+/** A link that lets its holder choose the login's password. `back`: where the link is to lead, if that address is allowed. */
 export async function resetLink(
   { pool, url, returnTo }: Omit<AuthOptions, 'keys' | 'mailDir'>,
   userId: string,
@@ -63,7 +63,7 @@ function returnAddress(asked: string | null, allowed: string[], otherwise: strin
   return fits ? address.href : (allowed[0] ?? otherwise)
 }
 
-/** Whether an allowed address (`entry`) covers this one. If `entry` ends in a slash, it stands for everything below it. */
+/** Whether an allowed address (`entry`) covers `address`. If `entry` ends in a slash, it stands for everything below it. */
 const covers = (entry: URL, address: URL) =>
   entry.origin === address.origin &&
   (entry.pathname === address.pathname || (entry.pathname.endsWith('/') && address.pathname.startsWith(entry.pathname)))

@@ -1,4 +1,4 @@
-// What can be asked for: relations, columns, keys and functions of the schema `public`, as the database has them.
+// What requests can ask for: the tables, views, columns, keys and functions of the schema `public`, as the database has them.
 import type pg from 'pg'
 
 /** A table or a view. */
@@ -84,7 +84,7 @@ const routinesSql = `
     where mode in ('o', 'b', 't')) output
   where p.pronamespace = 'public'::regnamespace and p.prokind = 'f' and p.provariadic = 0
     and p.prorettype not in ('trigger'::regtype, 'event_trigger'::regtype)
-    -- Arguments go by name, and a set is one of rows.
+    -- Requests name the arguments, so they need names. A function that returns a set has to return rows.
     and (p.pronargs = 0 or p.proargnames is not null)
     and (not p.proretset or t.typrelid <> 0 or output.list is not null)`
 

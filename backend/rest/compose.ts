@@ -67,7 +67,7 @@ const jsonAnswer = (status: number, text: string | null | undefined): Answer =>
 /** What the address of a request for rows may ask for (`Ask.parts`). */
 const readingParts = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset', 'count']
 
-/** Reads rows. `from`: the SQL for what they are read from, a table or the call of a function. */
+/** Composes a request for rows. `from`: the SQL for what they are read from, a table or the call of a function. */
 function rowsAnswer(catalogue: Catalogue, source: Source, from: string, ask: Ask, addValue: AddValue): Composed {
   const { page, count } = select(catalogue, source, from, ask, addValue)
   if (!ask.parts.has('count')) return { text: asJson(page, ask), reply: ([text]) => jsonAnswer(200, text) }
@@ -85,13 +85,13 @@ function rangeAnswer(text: string | null | undefined, offset: number, here: numb
   return { status, headers: { ...headers, 'content-range': `${range}/${all}` }, body }
 }
 
-/** Only counts the rows that match. */
+/** Composes a request that only counts the rows that match. */
 function countAnswer(catalogue: Catalogue, relation: Relation, ask: Ask, addValue: AddValue): Composed {
   const { count } = select(catalogue, relation, `${tableSql(relation.name)} t`, ask, addValue)
   return { text: count, reply: ([all]) => ({ status: 200, headers: { 'content-range': `*/${all}` } }) }
 }
 
-/** Runs a write. `write`: its SQL. `status`: that of the answer. */
+/** Composes an insert, update or delete. `write`: its SQL. `status`: the HTTP status of the answer. */
 function writeAnswer(relation: Relation, write: string, ask: Ask, status: number): Composed {
   if (ask.returnsRows)
     return {
@@ -102,7 +102,7 @@ function writeAnswer(relation: Relation, write: string, ask: Ask, status: number
   return { text: write, reply: () => ({ status: status === 200 ? 204 : status }) }
 }
 
-/** Calls a function of the database. With GET, its arguments are in the address. */
+/** Composes a call of a database function. With GET, its arguments are in the address. */
 function callRoutine(catalogue: Catalogue, name: string, sent: Call, addValue: AddValue): Composed {
   const { method } = sent
   if (method !== 'POST' && method !== 'GET') notServed(method)

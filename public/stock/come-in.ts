@@ -93,7 +93,7 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   const { territory_id, distributor_id } = me
   const wantedTerritory = rnParam('t') ?? territory_id ?? null
   void loadProducts()
-  // `count`: set if the distributor has called a count of this van. `isOthers`: whether this territory is worked only by other people.
+  // `count`: set if the distributor has asked for a count of this van. `isOthers`: whether this territory is worked only by other people.
   const [territory, van, count, isOthers] = await Promise.all([
     settleTerritory(me, wantedTerritory, {
       page: 'stock.html',

@@ -39,7 +39,7 @@ type ProductRow = Pick<
 
 /** The products, by the spellings of their numbers. */
 let layers = partLayers<Product>([])
-/** What stores' shelves call a part, by its key (`keyOf`). It is shown only for parts that have no name in the catalogue. */
+/** What stores' shelves call a part, by normalized part number (`keyOf`). It is shown only for parts that have no name in the catalogue. */
 export const LABEL = new Map<string, string>()
 
 const productOf = ({
@@ -88,7 +88,7 @@ export const prodOf = (part: string): Product | null => resolvePart(layers, part
 export const isAmbiguous = (part: string): boolean => layers.loose.get(normPart(part)) === null
 /** The part number as the catalogue spells it. It is always saved in this spelling. */
 export const canonOf = (part: string): string => prodOf(part)?.part_no ?? part
-/** A key that is the same for all spellings of one product. */
+/** The normalized part number: the same for all spellings of one product. */
 export const keyOf = (part: string): string => {
   const product = prodOf(part)
   return product ? exactPart(product.part_no) : normPart(part)

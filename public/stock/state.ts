@@ -50,7 +50,7 @@ export const page = {
   WH: rnParam('w'),
   /** The place whose stock is shown: the van or the warehouse. */
   LOC: null as Location | null,
-  /** Set when the distributor has called a count of this van. */
+  /** Set when the distributor has asked for a count of this van. */
   COUNT_OPEN: null as { opened_at: string } | null,
   /** Whether reps may receive a load that the warehouse has not pulled. */
   REPS_PULL: true,
@@ -59,7 +59,7 @@ export const page = {
   HAND: [] as OnHand[],
   /** Why the last reading of `HAND` failed, if it did. The rows are then those of an earlier one. */
   UNREAD: '',
-  /** How many of each part are on board, and the stock levels, both by the parts' keys. */
+  /** How many of each part are on board, and the stock levels, both by normalized part number. */
   VANQTY: new Map<string, number>(),
   PAR: new Map<string, StockLevel>(),
   /** Whether the list shows all that the van has ever carried, not only what it holds. */
@@ -68,7 +68,7 @@ export const page = {
   /** What the count sheet is open for, and its rows, one for each part. */
   COUNT_MODE: 'count' as CountMode,
   ROWS: [] as CountRow[],
-  /** The stock order that the sheet receives. */
+  /** The stock order whose arrival is entered on the count sheet; null if it is used for something else. */
   ORDER_DOC: null as { id: string } | null,
 
   /** The load ticket that is worked on, and its lines as they are on the screen. */
@@ -78,7 +78,7 @@ export const page = {
 
 /**
  * The changes that the page reacts to. `hand`: the stock on hand, or its levels, were read again. `waiting`: loads, transfers or orders that wait for
- * this location may have changed.
+ * this van or warehouse may have changed.
  */
 export const { changed, whenChanged } = changes<'hand' | 'waiting'>()
 

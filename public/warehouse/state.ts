@@ -12,7 +12,7 @@ import type { Gone } from './round/gone.ts'
 export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature' | 'mark' | 'pulled_lines'>
 export type DeliveryLine = Row<'rn_delivery_queue_lines'>
 
-/** A rep's load ticket as the queue has it. */
+/** A rep's load ticket, as the warehouse's list of loads has it. */
 export type Load = Row<'rn_pull_queue'>
 /** A rep's request that the warehouse discard a load: when it was made, and by whom. */
 type DiscardRequest = Pick<Row<'rn_stock_docs'>, 'id' | 'discard_requested_at' | 'discard_requested_by_name'>

@@ -1,4 +1,5 @@
-// The page's views: the queue, the sheet of a load, a delivery. From the last two, Back always leads to the queue, and from there off the page.
+// The page's views: the lists of loads and deliveries (`queue`), the sheet of a load, a delivery. From the last two, Back always leads to the lists,
+// and from there off the page.
 import { views } from '../page/index.ts'
 import { rnScreenOpen, rnScreenShutAll } from '../theme/index.ts'
 
@@ -28,7 +29,7 @@ export function show(view: View): void {
   fullCard = null
 }
 
-/** Shows the queue. The browser's history goes back, too, if this page has added an entry. */
+/** Shows the lists of loads and deliveries. The browser's history goes back, too, if this page has added an entry. */
 export function backToQueue(): void {
   if (WH_PUSHED && isOwnEntry(history.state)) return history.back()
   WH_PUSHED = false

@@ -17,7 +17,7 @@ interface Answer {
 /** The name under which `unanswered` keeps the id of a posting until there is an answer. */
 const actName = (mode: CountMode) => [mode, page.LOC!.id, page.ME!.id].join(' ')
 
-/** Sends the sheet. Answers what the database has answered, or, as text, why the sheet is not posted. */
+/** Posts the count sheet with this request. Answers what the database has answered, or, as text, why the sheet is not posted. */
 export async function post<Said>(request: (id: string) => PromiseLike<Answer>): Promise<Said | string> {
   const answer = await unanswered.send(actName(page.COUNT_MODE), request)
   return answer.error ? whyNot('Failed', answer) : (answer.data as Said)
@@ -31,7 +31,7 @@ interface CountAnswer {
   hand: Balance[]
 }
 
-/** Puts the quantities that the ledger holds now on the sheet, as the expected ones. */
+/** Makes what the stock ledger holds now the expected quantities on the count sheet. */
 export function updateExpected(): void {
   const hand = new Map(page.HAND.map(one => [keyOf(one.part_no), one]))
   for (const row of page.ROWS) {

@@ -22,7 +22,7 @@ function goodsInWords(goods: Goods): string {
 export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: string }> {
   const answer = await client.rpc('rn_on_the_way', { p_location: page.LOC!.id }, { get: true })
   if (!isLive(answer)) return { why: answer.error ? whyFailed(answer) : 'no signal' }
-  // The keys of the parts to speak of; undefined for all.
+  // The normalized numbers of the parts that the sentences are about; undefined for all parts.
   const parts = rows && new Set(rows.map(({ part_no }) => keyOf(part_no)))
   // `gone`: goods that were pulled or sent from this place, and may still lie there. `coming`: goods on their way to it, which may be there already.
   const { gone, coming } = answer.data as unknown as Record<'gone' | 'coming', Goods>

@@ -6,11 +6,11 @@ import { billOf } from '../parts.ts'
 import { page, type CountMode } from '../state.ts'
 import { say } from './sheet.ts'
 
-/** What the button Post does, by the use of the sheet. */
+/** What the button Post does, by what the count sheet is used for. */
 const postActs = new Map<CountMode, () => Promise<void>>()
 export const setPostAct = (mode: CountMode, act: () => Promise<void>): void => void postActs.set(mode, act)
 
-/** Posts the sheet, unless a box holds something that is no number: that would count as blank, and be lost with the sheet. */
+/** Posts the count sheet, unless a box holds something that is no number: that would count as blank, and be lost with the sheet. */
 async function postChecked(): Promise<void> {
   const notNumbers = page.ROWS.filter(({ counted }) => counted.trim() && numberIn(counted) === null)
   if (notNumbers.length)
@@ -24,7 +24,7 @@ async function postChecked(): Promise<void> {
 let posting: Promise<void> | null = null
 export const isPosting = (): boolean => !!posting
 
-/** Resolves when the sheet is posted, or has shown why not. A second press joins the first. */
+/** Posts the count sheet. Resolves when it is posted, or a message says why not. A second press joins the first. */
 export const postSheet = (): Promise<void> =>
   (posting ??= postChecked().finally(() => {
     posting = null

@@ -22,7 +22,7 @@ function showLevel(typed: HTMLInputElement, part: string): void {
   if (box && box !== document.activeElement) box.value = tidy(page.PAR.get(keyOf(part))?.par)
 }
 
-/** A stock level as `saveRows` takes it. Null takes the level off. */
+/** A part's stock level, as a row for `saveRows`. Null removes the stock level. */
 function rowFor(part_no: string, par: number | null) {
   const { distributor_id, id: location_id } = page.LOC!
   const level = page.PAR.get(keyOf(part_no))
@@ -117,7 +117,7 @@ async function setLevelsFromStock(): Promise<void> {
 export function wireLevels(): void {
   const rows = $('handRows')
   wireGridKeys(rows, { onDone: saveTyped })
-  // Runs after `saveTyped`, so that the redrawn list shows what was typed. Somebody who goes on to the next box is still typing.
+  // Runs after `saveTyped`, so that the redrawn list shows what was typed. While somebody goes on to the next box, the list isn't redrawn.
   rows.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (!rows.contains(relatedTarget as Node | null)) afterPress(target as Element, catchUp)
   })

@@ -36,7 +36,7 @@ const readLevels = (place: string) =>
     ['location_id', 'part_no'],
   )
 
-/** Reads the stock and its levels. `said`: balances that came with the answer to a save, such as a posted count. They are shown without reading. */
+/** Reads the stock and its levels. `said`: the stock as the answer to a save has told it. Then it isn't read again. */
 const load = newest(
   (place: string, said?: Balance[]) =>
     Promise.all([

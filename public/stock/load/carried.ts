@@ -10,7 +10,7 @@ import { page } from '../state.ts'
 export interface CarriedOrders {
   /** How many calls have orders that the rep brings in person. */
   calls: number
-  /** Which store has ordered how many of a part, in words, by the parts' keys. */
+  /** Which store has ordered how many of a part, in words, by normalized part number. */
   parts: Map<string, string>
   /** Why some of the orders could not be read; null if all were. */
   unread: string | null

@@ -20,7 +20,7 @@ function startReceiving(load: Load): void {
   load.mode = 'receive'
   for (const line of page.LROWS) if (!line.received.trim()) line.received = line.request
   showLoad()
-  // `showLoad` takes the ticket for saved. Changes that were unsaved before still are.
+  // `showLoad` notes the ticket as saved. That is taken back if it had unsaved changes.
   if (isUnsaved) markLoadSaved([])
   tell('loadMsg', 'Counting in what came back — type what actually arrived.', 'ok')
 }

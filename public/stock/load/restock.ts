@@ -14,7 +14,7 @@ const noLevelWords =
   'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press ' +
   '"Set stock levels from what\'s on board" on a day the van is full -- and Restock will bring it back to those numbers.'
 
-/** How many units of each part were sold, by the parts' keys. `since`: from when on, in words, such as “the load on 10/02”. */
+/** How many units of each part were sold, by normalized part number. `since`: from when on, in words, such as “the load on 10/02”. */
 interface Sold {
   since: string
   parts: Map<string, number>
@@ -77,9 +77,9 @@ async function readComing(load: string) {
  */
 function addMissing(sold: Sold | null, coming: Map<string, number>) {
   const otherLines = page.LROWS.filter(({ from }) => from !== 'restock')
-  // The keys of the parts that the ticket brings for the van already.
+  // The normalized numbers of the parts that the ticket brings for the van already.
   const onTicket = new Set(otherLines.filter(line => !isForStore(line)).map(({ part_no }) => keyOf(part_no)))
-  // The lines that Restock had proposed before, by the parts' keys.
+  // The lines that the button Restock had proposed before, by normalized part number.
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
   const lines = [...otherLines]
   // Lines proposed again; parts that the ticket had already, that are full, or that another ticket brings; and units sold.
@@ -87,7 +87,7 @@ function addMissing(sold: Sold | null, coming: Map<string, number>) {
   for (const [key, { part_no, par }] of page.PAR) {
     // The part's stock level, what the van has of it, and what was sold since the last load.
     const [level, have, gone] = [Number(par), page.VANQTY.get(key) ?? 0, sold?.parts.get(key) ?? 0]
-    // How many units load tickets bring already.
+    // How many units of the part are on load tickets for this van already.
     const comes = coming.get(key) ?? 0
     const need = toThousandth(level - have - comes)
     counts.gone += gone

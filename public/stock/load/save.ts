@@ -335,7 +335,7 @@ async function write(load: Load): Promise<boolean> {
   return true
 }
 
-/** Neither Save nor Receive can be pressed while one of them writes. */
+/** Runs `work` with the buttons Save and Receive switched off: neither can be pressed while one of them writes. */
 export const withButtonsOff = <T>(work: () => Promise<T>): Promise<T> =>
   withButtonOff('loadSave', null, () => withButtonOff('loadReceive', null, work))
 

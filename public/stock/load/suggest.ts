@@ -53,12 +53,12 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
  */
 function withSuggested(rows: Suggested[], carried: CarriedOrders) {
   const otherLines = page.LROWS.filter(line => line.from !== 'suggest' && !isForStore(line))
-  // The lines of the last suggestion, by the parts' keys.
+  // The lines of the last suggestion, by normalized part number.
   const before = new Map(page.LROWS.filter(({ from }) => from === 'suggest').map(line => [keyOf(line.part_no), line]))
   const lines = grouped(otherLines, ({ part_no }) => keyOf(part_no))
   const add = (line: LoadLine) =>
     lines.set(keyOf(line.part_no), [withStoredLine(before.get(keyOf(line.part_no)), line)])
-  // The keys of parts that aren't suggested, because the ticket has them already: the rep has typed them, or they come from Restock.
+  // The normalized numbers of parts that aren't suggested, because the rep or the button Restock has put them on the ticket already.
   const kept = new Set<string>()
   // Lines of the last suggestion, and the parts that the rep brings in person: those with a suggested line, and those that need none.
   const counts = { again: before.size, carried: 0, covered: 0 }

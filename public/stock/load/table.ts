@@ -10,7 +10,7 @@ import { copyFromTicket } from './picker/list.ts'
 import { boxField, figure, isReceiving, type LoadLine } from './ticket.ts'
 import { toneTitle, vanTone } from './usual.ts'
 
-/** The keys of the parts whose reason for being on the ticket is unfolded. */
+/** The normalized numbers of the parts whose reason for being on the ticket is unfolded. */
 export const OPENWHY = new Set<string>()
 
 /** Whether a line's box can't be typed into. OEM parts are requested in whole cases, by the arrows. What arrived is typed as it is. */

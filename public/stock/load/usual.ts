@@ -3,7 +3,7 @@
 import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
 
-/** How many units of a part one order has on average, by the parts' keys. Only orders that this van brings count. */
+/** How many units of a part one order has on average, by normalized part number. Only orders that this van brings count. */
 export const USUAL = new Map<string, number>()
 
 /** `low`: the van has some, but fewer than a store usually orders. */

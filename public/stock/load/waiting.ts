@@ -15,7 +15,7 @@ type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_a
 /** The waiting tickets, as last read. */
 let LOADS_WAITING: Ticket[] = []
 
-/** Whether the van has waiting load tickets besides the one with this id. Suggest counts what they bring as if the van had it. */
+/** Whether the van has waiting load tickets besides the one with this id. The button Suggest counts their goods as if the van had them. */
 export const hasOtherTickets = (id: string): boolean => LOADS_WAITING.some(ticket => ticket.id !== id)
 
 const isDiscardAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at

@@ -28,7 +28,7 @@ export const so = {
 
 /** Why the list of orders, or the list of stores to choose from, could not be read. */
 const unread = { list: '', stores: '' }
-/** Notes why something could not be read, or '' if it could, and shows the message. */
+/** Notes why the orders (`list`) or the stores could not be read, or '' if they could, and shows a message about that. */
 export function sayUnread(now: Partial<typeof unread>): void {
   const why = Object.values(assign(unread, now)).find(Boolean)
   tell('soUnread', why ? `Could not read the special orders: ${why}` : '')

@@ -16,7 +16,7 @@ import { loadOpenXfers } from './waiting.ts'
 /** A van, as a place that holds stock. */
 type Van = Pick<Location, 'id' | 'name' | 'territory_id' | 'kind'>
 
-/** The vans that the sheet can send to. */
+/** The vans to which goods can be sent. */
 let XFER_LOCS: Van[] = []
 
 /** Reads the other vans, and lists them to choose from. */
@@ -55,7 +55,7 @@ function isTooMuch(): boolean {
   return short.length > 0
 }
 
-/** Whether the stored transfer is the one on the sheet, and not what an earlier press has sent. */
+/** Whether the transfer on file says what the sheet says now. An earlier press may have sent something else. */
 const isAsTyped = ({ doc, lines }: Transfer, van: string) =>
   JSON.stringify([
     doc.counterparty_location_id,

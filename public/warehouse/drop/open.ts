@@ -37,7 +37,7 @@ export const CHANGED_WORDS = 'This order changed under you — reloading it.'
 /** Whether this delivery is the one on the screen. */
 export const isOpen = (id: string): boolean => page.DROP?.id === id && isShowing('drop')
 
-/** Shows a message about a delivery: on the delivery if it is still open, else above the list. */
+/** Shows a message about a delivery: on the delivery if it is still open, else above the list of deliveries. */
 export const say = (id: string, words: string, tone?: Tone): void =>
   tell(isOpen(id) ? 'dropMsg' : 'roundMsg', words, tone)
 
@@ -76,7 +76,7 @@ async function readAgain(id: string): Promise<void> {
   if (isShowing('drop')) backToQueue()
 }
 
-/** Called after an act on a delivery: reads it again, and the list. The next act doesn't wait for the list. */
+/** Called after an act on a delivery: reads it again, and the list of deliveries. The next act doesn't wait for the list. */
 export function readAfterAct(id: string): Promise<void> {
   if (page.CAN.deliver) void loadRound()
   return readAgain(id)

@@ -23,7 +23,7 @@ function drawPo(): void {
   if (box.disabled || !isInUse) box.value = TYPED.get(delivery.id) ?? boxFor.po
 }
 
-/** Saves the number for a delivery, if it isn't on file yet. Answers whether it is on file now. */
+/** Saves the purchase order number of a delivery, if it isn't on file yet. Answers whether it is on file now. */
 async function write(id: string, po: string): Promise<boolean> {
   if (boxFor.id === id && po === boxFor.po && !isPoUnsure(id, DELIVERY)) return true
   say(id, '')

@@ -129,7 +129,7 @@ export async function readRiders(load: string): Promise<void> {
   renderLoadRiders()
 }
 
-/** The end of a sentence that says how many deliveries are marked. */
+/** Follows words such as “2 of 5 deliveries riding along marked pulled — ”. */
 const CHANGED_WORDS = 'the others have changed. Check them, and mark them pulled again.'
 /** The lines of a delivery as one text, to find out whether they have changed. */
 const linesAsText = (lines: RidingLine[]) => JSON.stringify(pulledColumns(lines, ''))

@@ -131,7 +131,7 @@ function drawAdditions(n: number): void {
   $('addedSub').textContent = `${counted(n, 'line')} to fetch. Marking them pulled moves them up into the sheet above.`
 }
 
-/** Called when the queue was read again: redraws the load on the screen as the queue has it now. */
+/** Called when the list of loads (`QUEUE`) was read again: redraws the load on the screen as the list has it now. */
 export function takeFromQueue(): void {
   page.DOC = page.QUEUE.find(({ id }) => id === page.DOC!.id) ?? page.DOC
   render()

@@ -11,7 +11,7 @@ import type { PullLine } from './lines.ts'
 export interface PriceBasis {
   /** The name of the price list. */
   name: string
-  /** The prices, by the parts' keys. */
+  /** The prices, by normalized part number. */
   byPart: Map<string, number>
 }
 

@@ -11,12 +11,12 @@ import { toneTitle, vanTone } from '../usual.ts'
 import { findInPicker } from './find.ts'
 import { loadComing, loadPrevious, pickPool, type Pool, type PoolRow } from './pools.ts'
 
-/** The chosen pool: which parts are listed. It stays the same from one ticket to the next. */
+/** Which list of parts the picker shows. The choice stays the same from one ticket to the next. */
 let chosenPool: Pool = 'previous'
 
 export const isComingChosen = (): boolean => chosenPool === 'coming'
 
-/** How many of a part are on the van. `key`: the part's key. */
+/** How many of a part are on the van. `key`: the normalized part number. */
 function vanSpan(key: string): Markup {
   const [qty, tone] = [page.VANQTY.get(key), vanTone(key, page.VANQTY.get(key) ?? 0)]
   if (qty === undefined && !tone) return html``
@@ -34,7 +34,7 @@ const partCell = (bill: string) =>
 
 /**
  * The ticket's quantities by part, from the part's first line. While a ticket is built, lines of special orders are left out: the quantities in the
- * picker are for the van's own stock.
+ * part picker are for the van's own stock.
  */
 function quantities(): Map<string, string> {
   const onTicket = new Map<string, string>()
@@ -107,8 +107,8 @@ export function renderPicker(): void {
 }
 
 /**
- * Copies the ticket's quantities into the boxes of the picker. With `only`, copies just the quantity of that part. The box that somebody is typing in
- * is left alone.
+ * Copies the ticket's quantities into the boxes of the part picker. With `only`, copies just the quantity of that part. The box that somebody is
+ * typing in is left alone.
  */
 export function copyFromTicket(only?: string): void {
   if ($('lPicker').hidden) return
@@ -126,16 +126,16 @@ export function copyFromTicket(only?: string): void {
   }
 }
 
-/** Reads the parts of the chosen pool. */
+/** Reads the list that is chosen in the part picker, if it isn't there yet. */
 export const readPool = async (): Promise<void> => {
   if (chosenPool === 'previous') await loadPrevious()
   if (chosenPool === 'coming') await loadComing()
 }
 
-/** Chooses a pool and lists its parts. */
+/** Chooses which list the part picker shows, and draws it. */
 export async function setPickMode(wanted = chosenPool): Promise<void> {
   chosenPool = wanted
   await readPool()
-  // While this pool was read, another one may have been chosen, and somebody may be typing in its list.
+  // While this list was read, another one may have been chosen, and somebody may be typing in its boxes.
   if (chosenPool === wanted) renderPicker()
 }

@@ -13,14 +13,14 @@ import { USUAL } from '../usual.ts'
 /** Which parts are listed: those ordered before, those on the shelves of the calls ahead, those on the van, or the whole catalogue. */
 export type Pool = 'previous' | 'coming' | 'available' | 'all'
 
-/** A part in one of the picker's lists. `key`: the same for all spellings of its number. `note`: why it is there, or how it is packed. */
+/** A part that can be added to a load ticket. `key`: the normalized part number. `note`: why the part is listed, or how it is packed. */
 export interface PoolRow {
   key: string
   part_no: string
   note: string
 }
 
-/** The last order of a part, as the database answers it. One that this van brings counts before any that a driver brings. */
+/** The last order of a part, as the database answers it. An order that this van brings is preferred to those that a driver brings. */
 interface EarlierOrder {
   /** The part number as it was written. */
   raw: string
@@ -60,9 +60,9 @@ export async function loadPrevious(): Promise<void> {
       : await client.rpc('rn_load_previous', { p_accounts: stores.data.map(({ id }) => id) })
   if (error) return tell('lpMsg', `Could not read what was ordered before: ${error.message}`)
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
-  // The last order of each part, by its key. One that this van brings counts before any that a driver brings.
+  // The last order of each part, by normalized part number. An order that this van brings is preferred to those that a driver brings.
   const chosen = new Map<string, EarlierOrder>()
-  // The orders that this van brings, by the parts' keys: how many there were (`n`), and how many units they had together (`total`).
+  // The orders that this van brings, by normalized part number: how many there were (`n`), and how many units they had together (`total`).
   const ordersOfPart = new Map<string, { n: number; total: number }>()
   for (const row of data as unknown as EarlierOrder[]) {
     const key = keyOf(row.raw)
@@ -159,7 +159,7 @@ export async function loadComing(): Promise<void> {
     return tell('lpMsg', `Could not read the calendar: ${error.message}`)
   }
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
-  // The parts on the shelves of the stores that are called on, by the parts' keys. `who`: the stores that have the part on their shelf.
+  // The parts on the shelves of the stores that are called on, by normalized part number. `who`: the stores that have the part on their shelf.
   const parts = new Map<string, { part_no: string; who: StoreShelf[] }>()
   for (const { account_id, part_no, par } of shelves.data) {
     const part = parts.get(keyOf(part_no)) ?? { part_no: canonOf(part_no), who: [] }
@@ -188,7 +188,7 @@ export async function loadComing(): Promise<void> {
   )
 }
 
-/** The parts of the list that was chosen in the picker. Null while that list has not been read, or could not be. */
+/** The parts of the list that was chosen in the part picker. Null while that list has not been read, or could not be. */
 export function pickPool(mode: Pool): PoolRow[] | null {
   if (mode === 'previous') return PREV
   if (mode === 'coming') return COMING && COMING.rows

@@ -10,7 +10,7 @@ import { findInPicker } from './find.ts'
 import { isComingChosen, renderPicker, setPickMode } from './list.ts'
 import type { Pool } from './pools.ts'
 
-/** The ticket's line whose quantity the picker shows for a part. While a ticket is built, that is never the line of a special order. */
+/** The ticket's line whose quantity the part picker shows for a part. While a ticket is built, that is never the line of a special order. */
 const lineFor = (part: string): LoadLine | undefined =>
   page.LROWS.find(({ part_no, special }) => keyOf(part_no) === keyOf(part) && (isReceiving() || !special))
 
@@ -33,7 +33,7 @@ function addPartToLoad(part: string): LoadLine {
   return line
 }
 
-/** Takes a part off the ticket. `cell`: the cell of the picker that shows its cases. */
+/** Takes a part off the ticket. `cell`: the cell in the part picker that shows its cases. */
 function takeOffTicket(part: string, cell: Element): void {
   const line = lineFor(part)
   if (line) {
@@ -44,8 +44,8 @@ function takeOffTicket(part: string, cell: Element): void {
 }
 
 /**
- * Puts the quantity that is typed in the picker onto the ticket. `isDone`: the box was left, or an arrow pressed. Until then more digits may follow,
- * so nothing is rounded or taken off the ticket.
+ * Puts the quantity that is typed in the part picker onto the ticket. `isDone`: the box was left, or an arrow pressed. Until then more digits may
+ * follow, so nothing is rounded or taken off the ticket.
  */
 function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void {
   if (!page.LOAD || isReceiving()) return
