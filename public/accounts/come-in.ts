@@ -24,7 +24,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   // The territory is requested first: without it the page can't go on, and a browser sends only six requests at a time.
   const territory = territoryOf(wanted)
   readDistributorRules()
-  // The list is requested for the territory in the address before anybody has checked that this territory exists.
+  // To save time, the list of accounts is requested before anybody has checked that the territory in the address exists.
   if (wanted) readList.begin(wanted)
   // Requests the territories now. `settleTerritory` waits for the answer.
   const territoriesRead = Promise.resolve(readTerritories())

@@ -1,4 +1,4 @@
-// Reads what the page shows: the list first, then, in the background, what the accounts' records are filled from.
+// Reads what the page shows: the list of accounts first, then, in the background, what their records are filled from.
 import { batches, isLive, RN_DATA, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
@@ -30,7 +30,7 @@ export const readList = early((territory: string) =>
 )
 
 /**
- * Reads and draws the list. The details of all accounts are still being read when it resolves (`readAllDetails`). What could not be read stays as it
+ * Reads and draws the list of accounts. When it resolves, their contacts, people and shelves are still being read. What could not be read stays as it
  * was.
  */
 export const loadList = newest(
@@ -57,22 +57,25 @@ export const loadList = newest(
       // The account that the address names opens first. What else the list needs, such as last calls, is read after that.
       void whenIdle().then(() => changed('read'))
     } else await changed('list', 'read')
-    // The details are read last, so that what the list itself still lacks is requested before them.
+    // The accounts' contacts, people and shelves are read last. What the list itself still lacks is requested before them.
     page.DETAIL_READY = readAllDetails()
     return isLive(accounts)
   },
 )
 
-/** Reads the list and all details again, after a write that changes what they show. */
+/** Reads the accounts again, with their contacts, people and shelves, after a write that changes any of that. */
 export async function loadAll(): Promise<void> {
   await loadList()
   await page.DETAIL_READY
 }
 
-/** The number of the latest reading of all details. An older one stops as soon as a newer one has begun. */
+/** The number of the latest reading of all contacts, people and shelves. An older reading stops as soon as a newer one has begun. */
 let lastSweep = 0
 
-/** Reads the details of all accounts in the background, in batches. The list, or a record that somebody opens, never has to wait for all of them. */
+/**
+ * Reads the contacts, people and shelves of all accounts in the background, in batches. The list of accounts, or a record that somebody opens, never
+ * has to wait for all of them.
+ */
 async function readAllDetails(): Promise<void> {
   const thisSweep = ++lastSweep
   $('sweeping').hidden = false
@@ -86,7 +89,7 @@ async function readAllDetails(): Promise<void> {
   if (thisSweep === lastSweep) $('sweeping').hidden = true
 }
 
-/** For each reading of details under way: the accounts that were saved after it was sent. Its answer is out of date for them. */
+/** For each reading of accounts that is under way: the accounts that were saved after it was sent. Its answer is out of date for them. */
 const outdatedReads = new Set<Set<string>>()
 
 /** Tells that an account was just saved: answers that are still on their way are older than what the page knows of it now. */
@@ -96,8 +99,8 @@ export function noteAccountSaved(account: string): void {
 }
 
 /**
- * Reads what the records of accounts are filled from. `list`: their ids, separated by spaces. If the address names an account, its details are
- * requested as the page opens.
+ * Requests contacts, people, shelves and costs of accounts. `list`: the ids of the accounts, separated by spaces. If the address names an account,
+ * its data is requested as the page opens.
  */
 export const askDetails = early((list: string) => {
   const accountIds = list.split(' ')
@@ -140,7 +143,7 @@ export async function readMissing(account: string): Promise<Detail | undefined> 
   return DETAILS.find(lacks)
 }
 
-/** Reads again all that an account's record is filled from. Answers whether anything of it has changed meanwhile. */
+/** Reads again all that an account's record is filled from. Answers whether others have changed any of it. */
 export async function readAgain(account: string): Promise<boolean> {
   const detailsNow = () =>
     JSON.stringify([page.SETTINGS, page.CONTACTS, page.EMPLOYEES, page.SHELVES].map(copies => copies.get(account)))

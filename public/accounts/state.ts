@@ -1,4 +1,4 @@
-// What the accounts page knows, as one record. A reading replaces whole lists. So code that has waited for a reading has to look its row up again.
+// All that the accounts page knows. Each reading replaces whole lists, so after an `await`, code has to look up its row again.
 import { rnParam, rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
@@ -66,7 +66,7 @@ export const page = {
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
   /** The ids of the price lists that the territory carries; empty where it carries all. */
   CARRIED: [] as string[],
-  /** Whether accounts and settings were read from the backend, not from the device's copy, and the price lists from either. */
+  /** Whether accounts and settings were read from the backend itself, and the price lists from there or from the device's copy. */
   LIST_READ: false,
   /** The types that an account can have, such as dealership or independent. */
   ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],
@@ -101,7 +101,7 @@ export const page = {
   /** Whether the catalogue was read from the backend, not from the device's copy. */
   PRODUCTS_READ: false,
 
-  /** The account that is open; null on the list. */
+  /** The account whose record is open; null while the list of accounts shows. */
   CURRENT: null as Account | null,
   /** The incentive counts of the open account; null until the Incentives card is wired. */
   SPIFF: null as IncentiveCounts | null,
@@ -115,7 +115,7 @@ export const page = {
   /** The markup of an account that has none of its own, as a fraction. */
   DEFAULT_MARKUP: 0.67,
 
-  /** Resolves when the last reading of all accounts' details has ended, whether or not everything could be read. */
+  /** Resolves when the page has read the contacts, people and shelves of all accounts, as far as it could. */
   DETAIL_READY: Promise.resolve() as Promise<unknown>,
   /** The id of the account that the address named when the page was opened. */
   WANT_A: rnParam('a'),
@@ -136,7 +136,7 @@ export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
 /** Whether this login may do a rep's work, and not only look at it. */
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 
-/** Notes whether the list still lacks `what` after the page has tried to read it. */
+/** Notes whether the list of accounts lacks something that could not be read. `what`: words for it, such as "the price lists". */
 export const noteMissing = (what: string, isMissing: boolean): unknown =>
   isMissing ? page.MISSING.add(what) : page.MISSING.delete(what)
 

@@ -6,7 +6,7 @@ import { page } from './state.ts'
 /** The list of accounts, the form for a new one, or an account's record (`detail`). */
 type View = 'list' | 'new' | 'detail'
 
-/** How far down the list was when it was last left. */
+/** How far the list of accounts was scrolled when somebody last left it. */
 let LIST_SCROLL = 0
 
 const pageViews = views<View>()

@@ -61,7 +61,9 @@ export interface Budget {
   left: number
 }
 
-/** `keys`: the months of the fiscal year so far. `share`: the part of the sales that may be given away, as a fraction. */
+/**
+ * Works out the budget by month. `keys`: the months of the fiscal year so far. `share`: the part of the sales that may be given away, as a fraction.
+ */
 export function budgetOf(keys: string[], sales: Sale[], spent: Spending[], share: number): Budget {
   const rows = new Map(keys.map(key => [key, { key, sales: 0, writeoffs: 0, promo: 0, equipment: 0 }]))
   for (const { month, amount } of sales) {

@@ -1,4 +1,4 @@
-// A bar over the list of accounts. It gives the same type to every account that has none. Accounts of another type are corrected in their own
+// The bar above the list of accounts. It gives one type, such as dealership, to all accounts that have none. Exceptions are corrected in their own
 // records.
 import { batches } from '../../data/index.ts'
 import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'

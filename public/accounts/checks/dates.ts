@@ -13,7 +13,7 @@ let DATECHK: Doubt[] = []
 
 const say = (words: string, tone?: Tone) => tell('checkMsg', words, tone)
 
-/** Reads the calls whose date or week ending is unusual. `doubtsAmong` picks those for which it can't be true. */
+/** Reads the calls whose date or week ending is unusual. `doubtsAmong` then leaves out those that may be right all the same. */
 async function readDoubtfulVisits() {
   await distributorRules
   return forIds(

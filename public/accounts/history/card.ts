@@ -31,7 +31,7 @@ const documentColumns =
   'id, visit_id, document_no, kind, status, invoice_total, signed_at, signed_on_paper, delivered_at, voided_at'
 const lineColumns = 'id, visit_id, part_no, par_at_visit, counted, ordered, delivered, lost_qty, lost_unit_value'
 
-/** While a call is open, the button Start says Resume, and a second button starts another. `savedCount`: open calls on file. */
+/** While a call is open, the button Start says Resume, and another button starts a new call. `savedCount`: how many open calls are on file. */
 function sayOpenVisit(account: string, savedCount = 0): void {
   if (page.CURRENT?.id !== account) return
   const [start, another] = [$<HTMLAnchorElement>('start'), $<HTMLAnchorElement>('startNew')]

@@ -1,4 +1,4 @@
-// Builds the incentive grid of an account that has none, with a column for each service or for each amount.
+// Builds the incentive grid of an account that has none: with a column for each service, or with one for each amount that services pay.
 import { client, insertRefusal, tell, withButtonOff } from '../../page/index.ts'
 import { $, counted, firstFew, html, type Markup } from '../../theme/index.ts'
 import { accountWith, settingsOf } from '../state.ts'
@@ -32,7 +32,7 @@ const shapeChoices = (
       )}</small></span></label>`,
   )}</fieldset>`
 
-/** Shown where only tokens get a column, to say why services get none. */
+/** Says why the grid would get columns for tokens only. */
 const nothingPaid = html`<p class="gold">No service here pays an incentive yet, so only tokens get a column. Type what each one pays on the Products / Pricing card first, under Pricing.</p>`
 
 /** The question how to build the grid. It takes the grid's place while the account has no columns. */

@@ -1,5 +1,5 @@
-// A dealer's commission report puts questions on the Incentives card, such as who a person is. While the card is read or saved, this locks them: they
-// are removed afterwards, and an answer that somebody gives meanwhile would be lost.
+// A store's commission report puts questions on the Incentives card, such as who a person is. They are locked while the card is read or saved,
+// because they are removed afterwards: an answer that somebody gives meanwhile would be lost.
 
 /** How many readings and saves of the card are under way. */
 let runningCount = 0

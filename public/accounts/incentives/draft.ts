@@ -14,7 +14,7 @@ interface Draft {
   counts: Record<string, string>
   /** For each save that got no answer, the ids of the lines that it sent. */
   sent?: string[][]
-  /** The commission report that some counts come from. Taking the same report again would pay them twice. */
+  /** The commission report that some counts come from. If it is dropped on the card again, the card warns that people would be paid twice. */
   report?: typeof spiff.REPORT
   /** What the commission report has brought besides counts. */
   brought?: ReportValues
@@ -27,13 +27,13 @@ const reportValues = () => {
 }
 type ReportValues = ReturnType<typeof reportValues>
 
-/** Money that a report has brought for the parts people, and that none of them has been given yet. */
+/** Money that a commission report has brought for the store's parts people, and that nobody has been given yet. */
 export function unsharedPartsMoney(): number {
   const { spiff: ours, oem } = unallocated()
   return spiff.REPORT ? Math.max(ours, 0) + Math.max(oem, 0) : 0
 }
 
-/** Whether a report has left money, or a question, that no box of the grid holds. */
+/** Whether the card holds money or questions from a commission report that no box of the grid shows. */
 export const hasReportLeftovers = (): boolean =>
   spiff.DMS_ENTRY.size + spiff.DMS_LOOSE.length + spiff.DMS_UNPLACED.length + unsharedPartsMoney() > 0
 
@@ -46,7 +46,7 @@ export function readDraft(account: string): Draft | null {
   return draft?.counts && draft.week ? (draft as Draft) : null
 }
 
-/** The timer of `writeDraftSoon`. */
+/** Runs from the last key until the draft is written. */
 let writeTimer: number | undefined
 
 /** Deletes the draft on the device: its counts were saved, or somebody has discarded them. */
@@ -111,7 +111,7 @@ export function subtractPaidFromReport(lines: Line[]): void {
   // The ids of lines that were sent by saves without an answer.
   const sent = new Set(spiff.SENT.flat())
   for (const line of lines.filter(({ id }) => sent.has(id))) {
-    // What the report still has to pay this person as a sum. Lines that a box shows don't count against it.
+    // The sum that the commission report still has to pay this person. A line that a box shows is no part of it.
     const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
     if (!pay) continue
     const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
@@ -127,7 +127,7 @@ export function restoreCounts(typed: ReadonlyMap<string, string>): void {
   for (const [key, text] of [...Object.entries(draftOfWeek()?.counts ?? {}), ...typed]) typeIn(key, text)
 }
 
-/** Brings back what the draft holds besides counts. */
+/** Brings back what the draft holds of a commission report, and of saves that got no answer. */
 function restoreReport({ sent, report, brought: held }: Draft): void {
   assign(spiff, { SENT: sent ?? [], REPORT: report ?? null })
   if (!held) return
@@ -137,8 +137,7 @@ function restoreReport({ sent, report, brought: held }: Draft): void {
 }
 
 /**
- * Brings back the rest of the draft, once the grid with its counts is laid out. The card says how much was restored, without what was `typed` just
- * now.
+ * Brings back what the draft holds besides counts, once the grid shows those. The card says how much was restored, without what was `typed` just now.
  */
 export function restoreDraft(typed: ReadonlyMap<string, string>): void {
   const draft = draftOfWeek()
@@ -149,7 +148,7 @@ export function restoreDraft(typed: ReadonlyMap<string, string>): void {
   const n = unsavedKeys().filter(key => !typed.has(key)).length
   if (n || hasReportLeftovers()) assign(spiff, { DIRTY: true, RESTORED: { n, at: draft.at } })
   else if (!typed.size) {
-    // All of the draft was saved after all.
+    // Nothing of the draft is unsaved: the save that got no answer has worked after all.
     assign(spiff, { SENT: [], REPORT: null })
     dropDraft()
   }
@@ -161,7 +160,7 @@ export function noteUnsaved(): void {
   writeDraftSoon()
 }
 
-/** Like `noteUnsaved`, for values that were not typed: the boxes have to be redrawn to show them. */
+/** Notes that the card holds new values, and redraws it: they were not typed, so the boxes don't show them yet. */
 export async function noteNewValues(): Promise<void> {
   noteUnsaved()
   await redraw('card')

@@ -1,5 +1,5 @@
-// The grids of the Incentives card: a row for each person, a column for each service, amount or token. All figures come from `spiff`, none from the
-// boxes.
+// The grids of the Incentives card: a row for each person, a column for each service, amount or token. All figures come from the card's record,
+// `spiff`, and none from the boxes.
 import { money, rnMidday, rnToday, tidy, toCents } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import type { Employee } from '../state.ts'

@@ -107,7 +107,7 @@ const typedSince = (before: ReadonlyMap<string, string>): Map<string, string> =>
 const gridError = ([columns, rates, pot, documents, outside]: Grid) =>
   [columns, rates, pot, documents, outside].find(({ error }) => error)?.error?.message ?? ''
 
-/** Puts the answers of `readGrid` into the card's record. */
+/** Puts what was read into the card's record: columns, token values, and incentive money with the documents that it comes from. */
 function setGridData([columns, rates, pot, documents, outside, asks]: Grid): void {
   spiff.COLUMNS = columns.data
   spiff.RATES = rates.data ?? []
@@ -132,7 +132,7 @@ function setGridData([columns, rates, pot, documents, outside, asks]: Grid): voi
     .sort((a: PotDocument, b: PotDocument) => (b.date ?? '').localeCompare(a.date ?? ''))
 }
 
-/** The reading behind `load`. Its answer replaces all that the card shows. */
+/** Reads an account's incentives and a week of its payouts, and shows them in place of all that is on the card. */
 const readAndShow = newest(read, ({ week, grid, saves, typed }, { id }) => {
   const FAILED = gridError(grid) || RN_WEEK_END_ERROR || ''
   const WEEK_FAILED = saves.error?.message ?? ''

@@ -66,8 +66,8 @@ function paintFoot(group: Group, texts: string[]): void {
 let lastTotalShown: { lines: Line[]; values: string } | null = null
 
 /**
- * Shows in the card's head what this entry pays in all: for the counts in the grids, and to the parts people. A message that stands there stays until
- * somebody types, or the values or the saved lines change. Late answers redraw the card at any time, and must not wipe it.
+ * Shows in the card's head what the boxes on screen pay in all: for the counts in the grids, and to the parts people. A message that stands there
+ * stays until somebody types, or the values or the saved lines change. Late answers redraw the card at any time, and must not wipe it.
  */
 function showTotal(): void {
   // What the parts people get of ordinary incentives, and of car makers' money.

@@ -84,7 +84,7 @@ export function toggleDocuments(): void {
 export async function setPotOutside(id: string, isOutside: boolean): Promise<void> {
   const accountId = spiff.FOR
   const table = () => client.from('rn_invoices')
-  /** Finds the document only if the change is on file: its answer may have been lost. */
+  /** Finds the document only if the change was saved. That tells whether it was, if the answer to the save was lost. */
   const readIfDone = () => {
     const same = table().select('id').eq('id', id)
     return isOutside ? same.not('spiff_paid_outside_at', 'is', null) : same.is('spiff_paid_outside_at', null)

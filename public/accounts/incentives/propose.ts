@@ -7,10 +7,10 @@ import { COUNTED, rateRow, type Column, type CountedGroup, type Rate } from './s
 
 /** `service`: a column for each service; `band`: one for each amount. */
 export type Shape = 'service' | 'band'
-/** A column that is not saved yet. `buildGrid` adds the fields that are missing here. */
+/** A column that is not saved yet. It gets its other fields when the grid is built. */
 type NewColumn = Omit<Column, 'id' | 'created_at' | 'distributor_id' | 'account_id' | 'ord'>
 
-/** A column that could be built, and its name in the question about that. */
+/** A column that the grid could get, and its name in the question how to build the grid. */
 interface Offer {
   column: NewColumn
   name: string

@@ -25,7 +25,7 @@ export type Line = Row<'rn_spiff_lines'>
 export interface Week {
   runs: Run[]
   lines: Line[]
-  /** The later week whose check-in sheet claims back cash that is still paid for this week. Set once the check-in sheet of this week is turned in. */
+  /** The later week whose check-in sheet claims the cash that is counted for this week after its own sheet was turned in; null before that. */
   claim_week: string | null
 }
 /** What a token of one color is worth. */
@@ -57,12 +57,12 @@ export interface Pot {
 }
 export const emptyPot = (): Pot => ({ spiff: 0, oem: 0, brand: null })
 
-/** One line of a dealer's commission report: how many of a service somebody sold, and what the report pays for that. */
+/** One line of a store's commission report: how many of a service somebody sold, and what the report pays for that. */
 export interface ReportLine {
   part_no: string
   name: string
   qty: number
-  /** The dollars that the report pays for one, and for all of them. */
+  /** The dollars that the commission report pays for one, and for all of them. */
   rate: number
   amount: number
   /** The car maker that pays for it; null for the ordinary spiff. */
@@ -80,13 +80,13 @@ interface Answerable {
   /** The value of the chosen option; missing until one is chosen. */
   choice?: string
 }
-/** A payee of a commission report who was not found among the account's people. `code`: the payee's number in the dealer's system. */
+/** A payee of a commission report who was not found among the account's people. `code`: the payee's number in the store's own system. */
 export interface LoosePayee extends Pot, Answerable {
   name: string
   code: string
   group: CountedGroup
   lines: ReportLine[]
-  /** The answer is for this report only: the next one asks again. */
+  /** Whether the rep's answer, who the payee is, holds for this report only: then the next report asks again. */
   isOnce?: boolean
 }
 /** A line of a commission report for which the grid has no column. */
@@ -101,9 +101,9 @@ export interface UnplacedLine extends ReportLine, Answerable {
 const emptyReport = () => ({
   /** The report that values on screen come from. */
   REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
-  /** What the report pays each person as a sum, not by count; by the person's id. */
+  /** What the commission report pays each person as a sum, not by count; by the person's id. */
   DMS_ENTRY: new Map<string, ReportPay>(),
-  /** The money that the parts people share: what is saved, what a report adds, and what is typed into its two boxes. */
+  /** The money that the parts people share: what they were given already and what a report adds, or what is typed into "Spiff pot" and "OEM pot". */
   DMS_POT: emptyPot(),
   /** Payees whom the rep still has to match to a person; and lines for which the grid has no column. */
   DMS_LOOSE: [] as LoosePayee[],
@@ -112,7 +112,7 @@ const emptyReport = () => ({
   DMS_SAID: new Map<string, number>(),
   /** The open form that shares out a payee's money among others, with each person's share. */
   SPLIT: null as { payee: LoosePayee; shares: Map<string, Omit<Pot, 'brand'>> } | null,
-  /** The report that was dropped last and still has to be checked, or a message about it. */
+  /** The commission report that was dropped last and still has to be checked, or a message about it. */
   REVIEW: null as Review | Markup | null,
 })
 
@@ -147,7 +147,7 @@ const emptyReading = () => ({
   SERVICE_LABEL: new Map<string, string>(),
   /** The last week in which somebody was paid, by the person's id. */
   LAST_PAID: new Map<string, string>(),
-  /** The documents that have collected incentive money, newest first. Those with `outside` don't count. */
+  /** The documents that have collected incentive money, newest first. Those whose money was paid out by hand (`outside`) don't count. */
   POT_DOCS: [] as PotDocument[],
   /** What was paid from `spiff` and `oem` money, without cash; what is entered and not yet paid (`owed`); and the last day of the week paid last. */
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
@@ -160,14 +160,14 @@ const emptyWeek = () => ({
   /** The week's runs, newest first, and the lines of all of them. The payout list adds the runs up, but only the newest one can be edited. */
   RUNS: [] as Run[],
   LINES: [] as Line[],
-  /** The later week whose check-in sheet claims back cash that is still paid for this week; null until this week's own sheet is turned in. */
+  /** The later week whose check-in sheet claims the cash that is counted for this week after its own sheet was turned in; null before that. */
   CLAIM_WEEK: null as string | null,
   /** The text of every box by its key; and the texts as they are saved. A missing key means 0. */
   COUNTS: new Map<string, string>(),
   BASE: new Map<string, string>(),
-  /** Whether counts that were saved before are paid by today's settings, too. */
+  /** Whether somebody has pressed "Pay all as set today": then counts that were saved before are paid by today's settings, too. */
   ANEW: false,
-  /** What was typed while the week was read, by the keys of the boxes. Null once the week's own boxes have it. */
+  /** What was typed while the week was being read, by the keys of the boxes; null once it is back in the boxes. */
   TYPED: null as ReadonlyMap<string, string> | null,
   /** Boxes in which somebody has typed the same count again: they are paid by today's settings. */
   RETYPED: new Set<string>(),
@@ -187,7 +187,7 @@ export const spiff = {
   ...emptyWeek(),
 }
 
-/** Empties what a report has put on the card. A report that the person still has to check stays in `REVIEW`. */
+/** Empties what a commission report has put on the card. A report that the person still has to check stays in `REVIEW`. */
 export function forgetReport(): void {
   const { REVIEW } = spiff
   assign(spiff, emptyReport(), REVIEW && 'report' in REVIEW && { REVIEW })
@@ -274,7 +274,7 @@ const newestRunLines = () => spiff.LINES.filter(({ run_id }) => run_id === spiff
 /** Whether the line is on a check-in sheet that was turned in, or in the bank's list of such a week. Then it no longer changes. */
 export const isTurnedIn = ({ claimed_on }: Line): boolean => !!claimed_on
 
-/** The lines of the edited run: those that a box shows, which a save replaces unless they were turned in; and the others, which it keeps. */
+/** The saved lines of the run that is edited. `shown`: those in boxes, which a save replaces unless they were turned in. `kept`: the others. */
 export function savedLines(): { shown: Line[]; kept: Line[] } {
   const keys = new Set(boxKeys())
   const lines = newestRunLines()

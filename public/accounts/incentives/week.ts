@@ -18,7 +18,7 @@ import {
 /** What these payout lines pay together, in dollars. */
 const paidTotal = (lines: Line[]) => sum(lines.map(({ paid }) => paid))
 
-/** The text for each box. All lines of a box are added up: payouts that were moved here from another week are lines of their own. */
+/** The text for each box. All lines of a box are added up: payouts that were moved into this week from another one are lines of their own. */
 export function textsOf(lines: Line[]): Map<string, string> {
   const byKey = grouped(lines, line => keyOfLine(line) ?? '')
   byKey.delete('')
@@ -38,8 +38,8 @@ export function fillBoxes({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
 }
 
 /**
- * The money that the parts people share, before a report adds to it: what they have been given already. If it began at 0, an even split would take
- * that away from them.
+ * The money that the parts people share, before a commission report adds to it: what they have been given already. If it began at 0, an even split
+ * would take that away from them.
  */
 export function potFromShares(): Pot {
   const shares = savedLines().shown.filter(({ staff_group }) => staff_group === 'parts')
@@ -52,7 +52,7 @@ export function potFromShares(): Pot {
   }
 }
 
-/** Names the people whom another run of the same week pays, and how much. Their boxes here are empty: counted again, they would be paid twice. */
+/** Names the people whom another run of the same week pays, and how much. Their boxes are empty: counted again, they would be paid twice. */
 function otherRunWords(): string {
   const others = spiff.LINES.filter(({ run_id, paid }) => run_id !== spiff.RUNS[0]?.id && Number(paid))
   const people = grouped(others, ({ payee_name }) => payee_name)

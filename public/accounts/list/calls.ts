@@ -1,4 +1,4 @@
-// Reads when each store was last called on, and how many of its visits are open. The list doesn't wait for this.
+// Reads when each store was last called on, and how many of its visits are open. The list of accounts is drawn without waiting for that.
 import { batches, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { changed, noteMissing, page } from '../state.ts'

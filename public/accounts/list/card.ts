@@ -12,7 +12,7 @@ import { rowOf } from './row.ts'
 import { hasNeed, inOrder, matching, storeOf, type Column, type Need, type Order, type Store } from './stores.ts'
 import { joined, requestClauses, summary } from './summary.ts'
 
-/** The list may be long, so rows are only drawn when they are scrolled to. */
+/** The list of accounts may be long, so its rows are only drawn when they are scrolled to. */
 const { showRows, wireRows } = longList<Store>('accountList')
 
 /** All of the territory's stores, in order. The filter is applied when the rows are drawn. */
@@ -122,7 +122,7 @@ function sortBy(key: Column): void {
 }
 
 async function removeRequest(request: string): Promise<void> {
-  // oxlint-disable-next-line fieldhand/one-way -- a declined request that somebody has read
+  // oxlint-disable-next-line fieldhand/one-way -- deletes a declined request that somebody has read
   await client.from('rn_account_requests').delete().eq('id', request)
   const { data } = await askRequests()
   if (data) page.REQS = data

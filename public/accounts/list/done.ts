@@ -1,4 +1,4 @@
-// The message above the list that says what was just done to an account.
+// The message above the list of accounts that says what was just done to an account.
 import { rnParam, rnViewUrl } from '../../session/index.ts'
 import { changed, page, whenChanged } from '../state.ts'
 
@@ -20,7 +20,7 @@ function takeFromAddress(): string {
   return message
 }
 
-/** A message that shows until the list is read again. */
+/** The message about the last act on this page. It shows until the accounts are read again. */
 let lastMessage = ''
 
 export function sayOnList(what: string): void {

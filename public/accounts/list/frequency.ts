@@ -5,7 +5,7 @@ import { grouped } from '../../theme/index.ts'
 import { estimateFrequency } from './estimate.ts'
 
 interface FillResult {
-  /** The accounts that were given a frequency, with the number of calls that it was estimated from. */
+  /** The accounts that were given a call frequency: how many weeks apart calls are, and how many past calls tell so. */
   set: { id: string; weeks: number; calls: number }[]
   /** The ids of the accounts whose calls are too few for an estimate, or too far apart. */
   thin: string[]

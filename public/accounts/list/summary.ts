@@ -1,4 +1,4 @@
-// The line above the list: how many accounts there are, what they still lack, and which new ones were requested.
+// The line above the list of accounts: how many there are, what they still lack, and which new ones were requested.
 import { usDayAt } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import type { AccountRequest } from '../state.ts'

@@ -1,4 +1,4 @@
-// The view of a new account. An admin makes it; anybody else asks for it.
+// The view in which a new account is typed in or imported. An admin creates it at once; anybody else requests it from the distributor.
 import { guardUnsavedWork, tell, typedIn } from '../../page/index.ts'
 import { askDiscard, hasUnsavedInput, markClean, norm } from '../../session/index.ts'
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
@@ -84,7 +84,7 @@ async function createOrRequest(): Promise<void> {
   if (failed !== null && boxInUse instanceof HTMLElement) boxInUse.focus({ preventScroll: true })
 }
 
-/** Opens the account that was just made. After a request, or if the account can't be read, goes back to the list with a message. */
+/** Opens the account that was just made. If it was only requested, or can't be read, the list of accounts shows again, with a message. */
 async function leaveCreated(name: string): Promise<void> {
   await loadList()
   await rnBackLayerLeft()

@@ -1,4 +1,4 @@
-// Makes an account at once, or asks the distributor for it. Pressed again, it makes nothing a second time.
+// Makes an account at once, or asks the distributor for it. If the button is pressed again, no second account is made.
 import { asJson, inDoubt, isLive, saveRows, type FormRow } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
@@ -26,7 +26,7 @@ export async function createAccount(name: string, id: string = crypto.randomUUID
   const { error } = await client.from('accounts').insert({ id, name, ...distributorAndTerritory() })
   if (error?.code !== idExists) return error && error.message
   // The account exists: an earlier press was saved without an answer, perhaps under another name.
-  // oxlint-disable-next-line fieldhand/one-way -- the account that this form has just made
+  // oxlint-disable-next-line fieldhand/one-way -- renames the account that this form has just made
   return refusal(await client.from('accounts').update({ name }).eq('id', id).select('id'))
 }
 

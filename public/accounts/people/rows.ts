@@ -39,7 +39,10 @@ async function setRetired(people: { id: string }[], retired_at: string | null): 
   return null
 }
 
-/** Retires those removed people who were ever paid, and returns their ids. Their row stays, because it names the account that the money went to. */
+/**
+ * Retires those removed people who were ever paid, and returns their ids. Their row stays, because it names the payout account that the money went
+ * to.
+ */
 async function retirePaid(gone: SavedPerson[]): Promise<{ paid: string[] } | { why: string }> {
   const ids = gone.map(({ id }) => id)
   const payoutCounts = await forIds(ids, some =>
@@ -73,7 +76,7 @@ export async function saveEmployees(
   if ('why' in retireOutcome) return retireOutcome.why
   // The removed people who have payouts: they stay on file as retired.
   const keptRetired = removedPeople.filter(({ id }) => retireOutcome.paid.includes(id))
-  // By person: who has listed them, such as a workbook (`spiff-tab`).
+  // Where each person comes from, by the person's id: a workbook (`spiff-tab`), or somebody's typing (`manual`), for instance.
   const source = new Map(people.map(person => [person.id, person.source]))
   const saved = await saveList('rn_account_employees', account, [...now, ...keptRetired], was, ({ id }) => ({
     source: source.get(id) ?? 'manual',

@@ -21,7 +21,10 @@ export interface SaveOutcome {
 export interface RecordCard<State = unknown> {
   /** The id of the element that the card fills. While the focus is in there, the card isn't drawn again. */
   at?: string
-  /** Reads what the card shows and the page doesn't know yet. The record waits for that only a moment, and `refill` shows what comes later. */
+  /**
+   * Reads what the card shows and the page doesn't know yet. The record waits for that only a moment. What comes later is shown as soon as it is
+   * there.
+   */
   read?(account: Account): Promise<unknown>
   /** After a save, reads again what `read` has read. Resolves to true if others have changed any of it. */
   readAgain?(account: Account): Promise<boolean>
@@ -40,8 +43,8 @@ export interface RecordCard<State = unknown> {
    */
   waits?(): boolean
   /**
-   * Saves what differs between the two states, and updates the page's copies. `was` marks fields that an earlier save has sent without an answer,
-   * with `inDoubt`.
+   * Saves the fields in which `now` differs from `was`, and updates the page's copies. `was`: what is on file. After a save that got no answer, a
+   * field there may hold several possible values.
    */
   save?(account: Account, now: State, was: State): Promise<SaveOutcome | void>
 }

@@ -33,7 +33,7 @@ export function drawHead(account: Account): void {
   $('wants').textContent = stillNeeds(id).join(' ')
   linkOf('toTracker').href = `dashboard.html?${linkQuery}`
   linkOf('toRevenue').href = `history.html?${linkQuery}`
-  // ROA is money received on account: only independent shops pay that way.
+  // ROA is money received on account: only independent stores pay that way.
   const type = page.ATYPES.find(({ id: one }) => one === settings?.account_type_id)
   $('roa').hidden = !canWrite() || isInternal(id) || !/independent/i.test(type?.name ?? '')
 }

@@ -45,7 +45,7 @@ function whatIsUnsaved(): string {
 /** Saves the record and the incentive counts, as far as they were changed. Returns whether that has succeeded. */
 const saveAll = async () => (!detailDirty() || (await saveDetail())) && (!spiffDirty() || (await page.SPIFF!.save()))
 
-/** Puts the cards back to what is saved: the browser may show this page again as it was left. */
+/** Puts the cards back to what is saved. Otherwise Back could show the discarded input again: the browser may bring the page back as it was left. */
 function discardDetail(): void {
   if (page.CURRENT) seed(page.CURRENT)
   clearReport()
@@ -65,7 +65,7 @@ export async function leaveDetail(): Promise<boolean> {
   return mayLeave && mayDropSideEdits()
 }
 
-/** Closes the record, and goes to the list, or to the page from which somebody has come. */
+/** Closes the record, and goes to the list of accounts, or to the page from which somebody has come. */
 async function leaveToList(): Promise<void> {
   if (!(await leaveDetail())) return
   closeDetail()

@@ -76,7 +76,7 @@ export async function saveList<L extends List>(
 
 /**
  * Gives the lines that a workbook adds an id made from the account and the line's name, so that two people who import it at once add nothing twice.
- * If a line on file has that id already, it was renamed since and is somebody else: then the new line keeps the id that it came with.
+ * If another line on file has that id, because it had this name once, the new line keeps the id that it came with.
  */
 export function alikeForAll<L extends ListLine>(
   account: string,

@@ -1,4 +1,4 @@
-// ROA, money received on account: an independent shop pays without a document.
+// ROA, money received on account: an independent store pays without a document.
 import { client } from '../../page/index.ts'
 // Puts the functions that draw the receipt on the window, where the payment dialog finds them.
 import '../../paper/index.ts'

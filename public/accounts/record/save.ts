@@ -50,7 +50,7 @@ export const spiffDirty = (): boolean => !!page.SPIFF?.isDirty() && page.SPIFF.f
 /** Whether somebody who leaves the record now could lose anything. */
 export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty() || hasSideEdits()
 
-/** Whether a save would write something that nobody has typed here. */
+/** Whether a save would write more than what was typed: it also brings back retired people whom a workbook lists again, for instance. */
 const hasWaitingCard = () => allCards().some(card => card.waits?.())
 
 /** Shows each Save button only while there is something to save. One that the keyboard has reached stays, or the focus would be lost with it. */
@@ -67,7 +67,7 @@ export function rnPaintSaves(): void {
   if (counts) counts.hidden = !spiffDirty() && !counts.matches(':focus-visible')
 }
 
-/** What the cards held when a save failed. The reason is shown until they change. */
+/** What the cards held when a save failed. Until somebody changes them, the message with the reason stays. */
 let refusedStates = ''
 const allStates = () => JSON.stringify(allCards().map(card => card.state?.()))
 

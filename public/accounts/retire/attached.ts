@@ -15,7 +15,7 @@ export interface Attachments {
   open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
   /** How many people of the store can sign in. */
   logins: number
-  /** A mark that changes with every write to a counted row. The deletion is refused if it differs from the mark that the person has seen. */
+  /** A mark that changes with every write to a counted row. If it has changed since the person was asked, the account is not deleted. */
   mark: string
   /** How many presentations Servatra, the program that shares this database, has saved for the account. They are not deleted. */
   presentations: number
@@ -76,7 +76,7 @@ export const countsInWords = (needed: Attachments['needed']): string[] =>
   needed.map(([table, n]) => counted(n, tableNames[table] ?? table.replace(/^rn_|s$/g, '').replaceAll('_', ' ')))
 
 const onEquipmentCard = 'on this account’s Equipment card'
-/** Where people can settle what belongs to an account, by its name in `needed`. */
+/** Where people can settle what keeps an account from being deleted: payments, open orders or machines, for instance. */
 const whereToSettle: Record<string, string> = {
   rn_payments: 'in the check-in of their week',
   turned_in_sales: 'in the check-in of their week',

@@ -19,8 +19,8 @@ const provenBy = (answer: unknown, { archived_at }: Account, survivor: string): 
   proofOf(answer as Compared, page.ACCTS.find(other => other.id === survivor)?.name ?? 'it', !!archived_at)
 
 /**
- * Deletes the account. Returns why it was not deleted, or null. The backend checks again that it is a copy, because somebody may have worked there
- * meanwhile.
+ * Deletes the account. Returns why it was not deleted, or null. With `copyOf`, the backend checks again that this is a copy of that account, because
+ * somebody may have worked here meanwhile.
  */
 async function deleteCompletely(account: Account, seenMark: string, copyOf?: string): Promise<string | null> {
   const answer = await client.rpc('rn_account_delete', { p_id: account.id, p_copy_of: copyOf, p_seen: seenMark })

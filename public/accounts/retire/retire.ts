@@ -1,4 +1,4 @@
-// Takes an account off the route, and brings it back. Its history stays and goes on counting.
+// Takes an account off the route, and brings it back. Its history stays, and reports still count it.
 import { client, deleteRefusal, refusal, tell, withButtonOff } from '../../page/index.ts'
 import { counted, html } from '../../theme/index.ts'
 import { dropSnapshot } from '../record/cards.ts'
@@ -7,7 +7,7 @@ import { confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
 import { attachedTo, stillOpenWords } from './attached.ts'
 
-/** Goes back to the list, and has it say what was done. */
+/** Goes back to the list of accounts, with a message that says what was done. */
 export function backToList(done: 'retired' | 'restored' | 'deleted', name: string): void {
   dropSnapshot()
   location.assign(`accounts.html?${new URLSearchParams({ t: page.TERR?.id ?? '', [done]: name })}`)

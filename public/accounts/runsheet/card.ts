@@ -44,7 +44,7 @@ export const runsheetCard: RecordCard<number> = {
   state: () => waitingCalls.drop,
   async save({ id }) {
     const { error } = await importVisits(id, waitingCalls.books.map(({ visits }) => visits).reduce(withCalls, []))
-    // The calls stay for another try, which doesn't write again what is saved.
+    // The calls wait for the next save, which leaves out those that are on file by then.
     if (error) return { failed: `The visit history failed: ${error}`, after: 'Saved' }
     // `set`: holds the account if it had no call frequency and has one now. `unknown`: why none could be estimated.
     const { set, error: unknown } = await fillFrequency([id])

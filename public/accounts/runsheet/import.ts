@@ -49,7 +49,7 @@ async function isItsCard(account: Account, card: Card, file: string): Promise<bo
   const name = nameOnCard(card)
   const isOtherNumber = !!numberOnCard && !!numberHere && normPart(numberOnCard) !== normPart(numberHere)
   const isOtherName = !!name && norm(name) !== norm(account.name)
-  // The other store that the file is named after, if the card itself has another name.
+  // Another store that the file is named after. There is none if the card itself has the file's name.
   const otherStore = copiedFor(file, name, account, page.ALL)
   if (!otherStore && !isOtherNumber && (numberOnCard || numberHere || !isOtherName)) return true
   return rnConfirm(

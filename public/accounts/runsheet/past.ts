@@ -8,7 +8,10 @@ export const thisYear = (): number => Number(rnToday().slice(0, 4))
 /** Whether a workbook is of an earlier year. False if it names no year. */
 export const isOfEarlierYear = ({ year }: Age): boolean => year > 0 && year < thisYear()
 
-/** Whether a workbook is of an earlier year, and the account is set up already. An account that could not be read counts as set up. */
+/**
+ * Whether to take only the calls from a workbook: it is of an earlier year, and the account is set up already. An account that could not be read
+ * counts as set up.
+ */
 export const bringsOnlyCalls = (account: string, age: Age): boolean =>
   isOfEarlierYear(age) &&
   ([page.READ.shelf, page.READ.people].some(read => !read.has(account)) ||

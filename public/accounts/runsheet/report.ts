@@ -168,7 +168,7 @@ function priceListNote({ card, list }: CardImport): Markup | false {
 
 function spiffNotes({ spiff }: CardImport): (Markup | false)[] {
   if (!spiff.ok) return []
-  // `rescued`: columns of account numbers under an unknown heading, or none. `ignored`: notes among the names.
+  // `rescued`: columns of payout account numbers under an unknown heading, or none. `ignored`: notes among the names.
   const { rescued, ignored } = spiff
   const headers = rescued.map(
     ({ kind, header }) => `${kind} block heads it ${header ? `“${header}”` : 'with nothing at all'}`,

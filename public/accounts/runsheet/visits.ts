@@ -22,7 +22,7 @@ export interface Imported {
 /** The day of a call, and the week that it is booked for. */
 type CallDates = Pick<CardVisit, 'visit_date' | 'week_ending'>
 
-/** What tells calls apart. The date alone doesn't: on one day, goods may be left, and others booked for a later week. */
+/** What tells a store's calls apart. The date alone doesn't: one day may have two calls, one of them booked for a later week. */
 const visitKey = ({ visit_date, week_ending }: CallDates): string => `${visit_date}|${week_ending ?? ''}`
 
 /** Whether two calls may be the same. Either may lack its week. */

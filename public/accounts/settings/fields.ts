@@ -23,7 +23,7 @@ interface Field {
   length?: number
   /** The box shows a percent, which is stored as a fraction. */
   percent?: boolean
-  /** Until somebody types there, the box shows how many people of this kind the store has. */
+  /** Until somebody types in the box, it shows how many people of this kind the store has. */
   counts?: 'advisor' | 'technician'
 }
 

@@ -1,4 +1,5 @@
-// The settings form, drawn twice: for a new account (`m_`) and in an account's record (`f_`). Each control's id is the prefix and its column.
+// The settings form. The page has two: for a new account, where the box for the phone number has the id `m_phone`, and in an account's record, where
+// it is `f_phone`.
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
 import { boxText, CHECKS, FIELDS, rnPct, TERMS, valueToStore, type TypedSettings } from './fields.ts'

@@ -37,7 +37,7 @@ export function showTerms(): void {
   markTerms()
 }
 
-/** Marks the box for the terms while a request waits. */
+/** Marks the box for the terms while a request for other terms waits. */
 function markTerms(): void {
   const box = controlOf('f_', 'terms')
   box.classList.toggle('pending', !!TERM_PENDING && page.TERM_HOLD)
@@ -58,7 +58,7 @@ function planTerms(typed: string | null, inForce: string | null, isPending: bool
 /** Requests the payment terms that were typed, or corrects or withdraws the request that waits. The other settings are saved already. */
 export async function sendTerms(account: Account, typed: string | null): Promise<SaveOutcome> {
   const inForce = settingsOf(account.id)?.terms || null
-  // A request may be on file already: from a colleague, or from an earlier press that got no answer.
+  // A request for other terms may be on file already: from a colleague, or from an earlier press that got no answer.
   const { data: waitingRequest, error } = await openRequest(account)
   if (!error) TERM_PENDING = waitingRequest
   // Whether to request the typed terms or to withdraw the request that waits; null for neither.
@@ -80,7 +80,7 @@ export async function sendTerms(account: Account, typed: string | null): Promise
 
 /** Requests other terms for an account, which need not be open. A request that waits already stays. */
 export async function askForTerms(account: Account, new_terms: string): Promise<SaveOutcome> {
-  // Says that a request waits already, or that nobody can tell; null if none does.
+  // What to tell the person if a request for other terms waits already, or if nobody can tell; null if none waits.
   const waitingNote = async (): Promise<SaveOutcome | null> => {
     const { data: open, error } = await openRequest(account)
     if (error) return { failed: error.message }

@@ -1,5 +1,5 @@
-// Sorts the lines of the shelf, and moves a line that is dragged. They are in the order in which the rep walks along the store's shelf. The record's
-// Save stores it.
+// Sorts the lines of the shelf, and moves a line that is dragged. Their order is the one in which the rep walks along the store's shelf. It is saved
+// with the record.
 import { trackDrag, type Point } from '../../page/index.ts'
 import { $, scrollersOf } from '../../theme/index.ts'
 import { renumber, shelf, type Line } from './lines.ts'

@@ -1,4 +1,4 @@
-// What the boxes of a line show: their value, the figure in grey, the tooltip, and whether they can be typed into.
+// What the boxes of a shelf line show: the typed value, the calculated figure in grey, the tooltip, and whether they can be typed into.
 import { rnPct } from '../settings/fields.ts'
 import type { Figures } from './figures.ts'
 import type { Line } from './lines.ts'

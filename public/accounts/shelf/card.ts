@@ -210,7 +210,7 @@ export function wireShelf(): void {
     controlOf('f_', box.dataset.of).value = box.value
     repriceAll()
   })
-  // Labor rate and markup are also in the settings form. Typing there changes the prices here, too.
+  // Labor rate and markup are also in the settings form. Typing there changes the prices on the shelf, too.
   for (const column of ['labor_rate', 'markup']) {
     const control = controlOf('f_', column)
     control.addEventListener('input', () => {

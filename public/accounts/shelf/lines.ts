@@ -3,7 +3,7 @@ import { exactPart, normPart, resolvePart } from '../../session/index.ts'
 import { page, type Product, type ShelfLine } from '../state.ts'
 import { inCents, num } from './pricing.ts'
 
-/** A line as it is stored, and what only the page knows of it. A new line has no id until `shelfNow` gives it one. */
+/** A line as it is stored, and what only the page knows of it. A new line has no id until a save asks for the lines. */
 export type Line = Partial<ShelfLine> & {
   part_no: string
   /** Somebody has typed the description, so it no longer changes with the part number. */
@@ -41,7 +41,7 @@ export interface WaitingChange {
 
 /** The three shares of a line's incentive: the advisor's, the technician's, and a third one that the screen calls ALT. */
 export type Triplet = (number | null)[]
-/** The columns that hold the shares of a `Triplet`, in the same order. */
+/** The columns that hold a line's three incentives: the advisor's, the technician's, and the third one, called ALT. */
 export const INC_KEYS = ['advisor_incentive', 'tech_incentive', 'alt_incentive'] as const
 
 /** All that the Products / Pricing card knows: the shelf of the open account. */
@@ -59,11 +59,11 @@ export const shelf = {
   /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
   SPIFF_PENDING: null as Map<string, WaitingChange> | null,
   /**
-   * By line: the requests for other incentives that its boxes show, and those that were made on this page. A save withdraws no others, because nobody
-   * has seen them here.
+   * By line: the request for other incentives that its boxes show, or that was made on this page. A save withdraws only these requests: nobody here
+   * has seen any others.
    */
   SPIFF_SHOWN: new Map<string, WaitingChange>(),
-  /** What a container of each part costs, by the part's `keyOf`. */
+  /** What a container of each part costs. The key, from `keyOf`, is the same for every spelling of a part number. */
   COSTS: new Map<string, number>(),
   /** Incentives that differ from those of the territory's other accounts: a note for the tooltip, by part number in capitals. */
   OUTLIERS: new Map<string, string>(),

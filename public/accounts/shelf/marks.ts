@@ -1,5 +1,5 @@
-// Marks on the boxes of a line: the store's own manager has changed the figure, a change of the incentive waits for approval, or the territory's
-// other accounts pay another incentive.
+// Marks on the boxes of a shelf line: the store's own manager has changed the figure, a change of the incentive waits for approval, or the
+// territory's other accounts pay another incentive.
 import { usDayAt } from '../../session/index.ts'
 import { page } from '../state.ts'
 import { INC_KEYS, incMoney, shelf, type Line } from './lines.ts'

@@ -1,4 +1,4 @@
-// Finds incentives that differ from those of the territory's other accounts. They are only noted, and only where all others pay the same.
+// Finds incentives that differ from those of the territory's other accounts, where all of these pay the same. The shelf only marks them.
 import { batches, isLive, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { page } from '../state.ts'

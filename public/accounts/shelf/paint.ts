@@ -1,4 +1,4 @@
-// Repaints what depends on a keystroke, in place: redrawing the row would take the cursor out of its box.
+// Updates the shelf's grid in place after each keystroke: redrawing the row would take the cursor out of its box.
 import { $, assign, element, redraw } from '../../theme/index.ts'
 import { calculatedText, markupState, OVERRIDES, rateState, type BoxState } from './boxes.ts'
 import { figuresOf, ratesNow } from './figures.ts'

@@ -47,7 +47,7 @@ export interface PriceRow {
   costAllIn: number | null
   /** The line's own markup, or else the account's. */
   markupForBasis: number | null
-  /** The retail price for one service, as `markupForBasis` gives it. */
+  /** The retail price for one service, calculated with the line's own markup, or else with the account's. */
   computedRetail: number | null
   /** Whether somebody has typed another retail price. */
   retailIsManual: boolean
@@ -115,7 +115,7 @@ export function priceRow(line: Line, cost: number | null, rates: Rates): PriceRo
 export interface LaborRow {
   /** The hourly rate of the line, or else of the account. */
   rateForTime: number | null
-  /** The price of the labor, calculated from the line's time and `rateForTime`. */
+  /** The price of the labor, calculated from the line's time and the hourly rate. */
   computed: number | null
   /** Whether somebody has typed the labor's price. */
   isManual: boolean

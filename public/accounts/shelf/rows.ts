@@ -64,11 +64,14 @@ export const headings: Partial<Record<Key, string>> = {
   in_revenue: 'Rev',
 }
 
-/** Whether the line's part is on another line, too. `twice`: the answer of `shelfDupes`. */
+/** Whether the line's part is on another line, too. `twice`: the parts that are on several lines, as `shelfDupes` lists them. */
 export const isDupe = ({ part_no }: Line, twice: ReturnType<typeof shelfDupes>): boolean =>
   twice.size > 0 && twice.has(keyOf(part_no))
 
-/** How the part number's box looks, and why: duplicates keep the shelf from being saved. The line notes whether it was drawn as one (`_wasDupe`). */
+/**
+ * The CSS class and the tooltip of a part number's box: they mark duplicates, and parts that the catalogue lacks. Notes on the line whether it was
+ * drawn as a duplicate (`_wasDupe`).
+ */
 export function partFlag(line: Line, twice: ReturnType<typeof shelfDupes>): { cls: string; title: string } {
   line._wasDupe = isDupe(line, twice)
   if (line._wasDupe) return { cls: 'want dupe', title: 'Listed more than once on this shelf' }

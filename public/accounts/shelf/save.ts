@@ -131,16 +131,16 @@ function planShelf(
   const rows = removedLines.map(line => ({ key: { id: line.id }, now: null, known: { part_no: line.part_no } }))
   const plan: ShelfPlan = { rows, ask: [], withdraw: [] }
   const knownById = new Map(known.map(line => [line.id, line]))
-  // Whether lines were moved here. Only then is the order saved, too.
+  // Whether lines were moved on this page. Only then is the order saved, too.
   const isArranged = isMoved(lines, known)
   // The last place on the stored shelf. Lines that were added go behind it.
   let lastPlace = Math.max(-1, ...Array.from(stored.values(), ({ sort }) => sort))
   for (const line of lines) {
     const { id, place, shop_edits, ...now } = line
-    // The line as this page knew it on file, and as it is there by now. `typed`: the columns that were changed on this page.
+    // The line as it was on file when this page read it, and as it is there now. `typed`: the columns that were changed on this page.
     const [was, onFile] = [knownById.get(id), stored.get(id)]
     const typed = Object.keys(changesOf({ ...now, shop_edits }, was))
-    // Somebody else has removed the line, and nothing was changed on it here: it stays removed.
+    // Somebody else has removed the line, and nothing was changed on it on this page: it stays removed.
     if (was && !onFile && !typed.length) continue
     // The line's present incentives, if changes of them need approval. A new line has none.
     const inForce = page.SPIFF_HOLD ? (onFile ? incTriplet(onFile) : shelf.SHELF_LIVE.get(id)) : undefined
@@ -158,7 +158,7 @@ function planShelf(
         plan.ask.push({ line: id, part_no: line.part_no, triplet, inForce, request })
       assign(now, sharesOf(inForce))
     }
-    // What stays noted of the figures that the store's own manager has changed.
+    // The marks on figures that the store's own manager has changed, without those that were typed over on this page.
     const marks = onFile ? marksLeft(line, was, onFile, typed) : shop_edits
     plan.rows.push({
       key: { id },
@@ -268,7 +268,7 @@ function storeShelf({ id }: Account, stored: Stored): void {
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, incTriplet(row)]))
 }
 
-/** Why the shelf can't be saved, as the end of a sentence; blank if it can. */
+/** Why the shelf can't be saved, in words that follow "The shelf failed:"; blank if it can. */
 function whyNotSavable(): string {
   const parts = [...shelfDupes().values()].map(part => `"${part}"`)
   if (parts.length)
@@ -300,8 +300,8 @@ const isGated = (rows: ShelfPlan['rows'], written: ShelfLine[]) =>
   })
 
 /**
- * Saves the shelf, and requests the incentives that need approval. `why` in the answer: what went wrong, as the end of a sentence. `known`: what is
- * on file after a failed save; missing if nobody can tell.
+ * Saves the shelf, and requests the incentives that need approval. `why` in the answer: what went wrong, in words that follow "The shelf failed:".
+ * `known`: what is on file after a failed save; missing if nobody can tell.
  */
 async function write(
   account: Account,

@@ -1,4 +1,4 @@
-// What the shelf's card says of itself: how many lines, what is wrong with them, and the head of its printed sheet.
+// What the card Products / Pricing says of the shelf: how many lines it has, and what is wrong with them. Also the head of the printed sheet.
 import { rnToday, usDay } from '../../session/index.ts'
 import { $, counted, html, redraw } from '../../theme/index.ts'
 import { controlOf } from '../settings/form.ts'

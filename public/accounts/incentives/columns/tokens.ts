@@ -1,4 +1,5 @@
-// Changes what a token is worth at one account. A login that may not decide this asks the distributor, and the grid goes on paying the old value.
+// Changes what a token is worth at one account. A login that may not decide this asks the distributor, and the old value is paid until that is
+// approved.
 import { isLive } from '../../../data/index.ts'
 import { client, tell } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
@@ -9,7 +10,10 @@ import { readRates, readTokenRequests } from '../load.ts'
 import { spiff, type Column, type TokenAsk } from '../state.ts'
 import { columnsTable, columnWith, replaceColumns } from './columns.ts'
 
-/** Reads again what tokens are worth here, and which changes were requested. What can't be read stays as it was. Returns whether all was read. */
+/**
+ * Reads again what tokens are worth at this account, and which changes were requested. What can't be read stays as it was. Returns whether all was
+ * read.
+ */
 async function refreshTokens({ account_id, distributor_id }: Column): Promise<boolean> {
   const store = { id: account_id, distributor_id }
   const [ratesAnswer, columnsAnswer, requestsAnswer] = await Promise.all([
@@ -66,7 +70,7 @@ async function requestValue(column: Column, value: number): Promise<{ said: stri
 
 /** Changes a request for another token value, or withdraws it if `value` is null. A request that was changed or decided meanwhile stays. */
 function changeRequest({ id, new_value }: TokenAsk, value: number | null) {
-  // oxlint-disable-next-line fieldhand/one-way -- a request, as long as it is the one that was seen
+  // oxlint-disable-next-line fieldhand/one-way -- changes a request only while it is as the person has seen it
   const write = value === null ? requestsTable().delete() : requestsTable().update({ new_value: value })
   return write.eq('id', id).eq('status', 'requested').eq('new_value', new_value).select('id')
 }

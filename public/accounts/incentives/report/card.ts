@@ -13,7 +13,7 @@ import { applyAnswer, unplacedSection } from './unplaced.ts'
 /** The sections that a commission report adds above the grids. Each of them shows only while it has something to say. */
 export const reportSections = [paidSection, looseSection, unplacedSection]
 
-/** What the buttons in the sections about a report do, by their `data-act`. */
+/** What the buttons in the sections about a commission report do, by their `data-act`. */
 const actions: Record<string, () => unknown> = {
   fillGrid: fillFromReview,
   closeReview: () => showReview(null),
@@ -55,7 +55,7 @@ function takeAnswer({ dataset }: HTMLElement): void {
   if (line) void focusNextQuestion(applyAnswer(line))
 }
 
-/** Takes over a typed amount: somebody's share of a payee's money, or what the report pays a person. */
+/** Takes over a typed amount: somebody's share of a payee's money, or what the commission report pays a person. */
 function takeTyped({ target }: Event): void {
   const { dataset, value } = target as HTMLInputElement
   const { person, share, payPot } = dataset

@@ -1,4 +1,4 @@
-// Finds the products that a report names. Dealers write one part in many ways, with signs, blanks and prefixes of their own.
+// Finds the products that a commission report names. Stores write one part in many ways, with signs, blanks and prefixes of their own.
 import type { Product } from '../../state.ts'
 import { oemBrand } from '../makers.ts'
 
@@ -6,10 +6,10 @@ import { oemBrand } from '../makers.ts'
 const partKey = (written: string | null | undefined): string => (written ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
 
 const withoutZeros = (key: string) => key.replace(/^0+(?=.)/, '')
-/** Some dealers write KX before a part number. */
+/** Some stores write KX before a part number. */
 const withoutPrefix = (key: string) => key.replace(/^KX(?=.)/, '')
 
-/** A part's number and name, as the dealer's report writes them. */
+/** A part's number and name, as the store's report writes them. */
 interface WrittenPart {
   part_no: string
   name: string
@@ -18,7 +18,7 @@ interface WrittenPart {
 export interface ReportCatalogue {
   /** The car maker that pays for a line; null for the ordinary spiff. */
   brandOf: (line: WrittenPart) => string | null
-  /** The product that a line of the report names; null if no product fits, or several do. */
+  /** The product that a line of the commission report names; null if no product fits, or several do. */
   productOf: (line: WrittenPart) => Product | null
 }
 
@@ -44,8 +44,9 @@ export function catalogueOf(products: Product[], resolve: (part: string) => Prod
     }
   }
   /**
-   * The products that a report's part number may mean. Some dealers write KX before the number, but a product's own number may begin with KX, too. So
-   * the number is looked up as it is written first, and then without KX and without leading zeros. Each way that finds any products gives a list.
+   * The products that a commission report's part number may mean. Some stores write KX before the number, but a product's own number may begin with
+   * KX, too. So the number is looked up as it is written first, and then without KX and without leading zeros. Each way that finds any products gives
+   * a list.
    */
   const possibleProducts = (part: string) => {
     const key = partKey(part)

@@ -1,4 +1,5 @@
-// Warns when days of a report's period have been imported before. It never refuses, because a report may be needed again after people were corrected.
+// Warns when days of a commission report's period have been imported before. It never refuses, because a report may be needed again after people were
+// corrected.
 import { client } from '../../../page/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
 import { spiff } from '../state.ts'
@@ -19,7 +20,7 @@ function isOnGrid({ file, period_start, period_end }: Report): boolean {
     : REPORT?.source_file === file
 }
 
-/** A warning if days of the report were imported before. Null if they weren't, or if nobody can tell. */
+/** A warning if days of the commission report were imported before. Null if they weren't, or if nobody can tell. */
 export async function earlierImport(account: string, report: Report): Promise<Markup | null> {
   if (isOnGrid(report))
     return html`<b>Days of this report are on the grid already, and not saved yet.</b> ${ADDS_WARNING}`
@@ -32,7 +33,7 @@ export async function earlierImport(account: string, report: Report): Promise<Ma
     .lte('period_start', period_end)
     .gte('period_end', period_start)
     .order('created_at', { ascending: false })
-  // The newest run from a report that covers some of these days.
+  // The newest run from a commission report that covers some of these days.
   const [last] = data ?? []
   if (!last) return null
   return html`<b>Days of this period have already been imported here.</b>

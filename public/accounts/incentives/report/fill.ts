@@ -1,4 +1,4 @@
-// The button "Fill the grid" puts a report's counts into the boxes.
+// The button "Fill the grid" puts a commission report's counts into the boxes.
 import { money, toCents } from '../../../session/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
 import { noteNewValues } from '../draft.ts'
@@ -7,14 +7,17 @@ import { catalogue, placeLines } from './place.ts'
 import type { ReportPayees } from './plan.ts'
 import type { Report } from './read.ts'
 
-/** How many lines went into the grid, how many of the people on it the report pays, and how many lines wait for an answer. */
+/**
+ * How many lines went into the grid, how many of the people on it the report pays, and how many lines have no column, so that the rep is asked about
+ * them.
+ */
 interface FillCounts {
   lines: number
   people: number
   waiting: number
 }
 
-/** The message after the grid was filled from a report: what went into it, and what still needs an answer. */
+/** The message after the grid was filled from a commission report: what went into it, and what the rep still has to decide. */
 function filledWords({ lines, people, waiting }: FillCounts, { parts }: ReportPayees): Markup {
   // How many payees could not be matched to any of the account's people.
   const unknownCount = spiff.DMS_LOOSE.length
@@ -38,7 +41,7 @@ function filledWords({ lines, people, waiting }: FillCounts, { parts }: ReportPa
   }`
 }
 
-/** Adds the report to what is on the grid. Only the list of unknown payees begins again. */
+/** Adds the report's counts to those on the grid. Its payees who are not found among the account's people replace those of an earlier report. */
 export async function fillGrid(report: Report, reportPayees: ReportPayees): Promise<void> {
   const unplacedBefore = spiff.DMS_UNPLACED.length
   const peopleFilled = new Set<string>()
@@ -48,7 +51,7 @@ export async function fillGrid(report: Report, reportPayees: ReportPayees): Prom
   spiff.SPLIT = null
   for (const { group, payees } of reportPayees.sections) {
     for (const { person, name, code, spiff: spiffMoney, oem, brand, lines: sold } of payees) {
-      // Somebody may have been taken off the grid since the report was read.
+      // Somebody may have been taken off the grid since the commission report was read.
       const there = spiff.PEOPLE[group].find(({ id }) => id === person?.id)
       if (there) {
         linesPlaced += placeLines(group, there, sold, catalogueNow)

@@ -1,5 +1,5 @@
-// The section "Who are these?": people whom a commission report pays, and whose names this account doesn't know. Dealers' systems often know a
-// technician by a number alone.
+// The section "Who are these?": people whom a commission report pays, and who are not found by that name among the account's people. Stores' own
+// systems often know a technician by a number alone.
 import { saveRows } from '../../../data/index.ts'
 import { client, insertRefusal, refusal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
@@ -18,7 +18,7 @@ const peopleTable = () => client.from('rn_account_employees')
 const moneyOrDash = (amount: number) => (amount ? money(amount) : '—')
 
 function payeeRow(payee: LoosePayee, i: number): Markup {
-  // `isOnce`: whether the answer is for this report only, so that the next one asks again.
+  // `isOnce`: whether the rep's answer, who the payee is, holds for this report only: then the next report asks again.
   const { name, group, spiff: spiffMoney, oem: oemMoney, choice, isOnce } = payee
   const personOptions = spiff.PEOPLE[group].map(person => [person.id, person.name || '(unnamed)'] as const)
   return html`<tr>
@@ -78,8 +78,8 @@ async function addPerson(payee: LoosePayee, account_id: string): Promise<Employe
 }
 
 /**
- * Saves the names by which a report calls a person, so that nobody is asked about them at the next report. Names that others have added meanwhile
- * stay. Returns why it failed, or null.
+ * Saves the names by which a commission report calls a person, so that nobody is asked about them at the next report. Names that others have added
+ * meanwhile stay. Returns why it failed, or null.
  */
 async function rememberNames(person: Employee, names: string[]): Promise<string | null> {
   const { data, error } = await peopleTable().select('name, dms_aliases').eq('id', person.id).maybeSingle()
@@ -104,7 +104,7 @@ async function rememberNames(person: Employee, names: string[]): Promise<string 
 /** Payees who are being added as new people: another press does nothing until that has ended. */
 const beingAdded = new WeakSet<LoosePayee>()
 
-/** The person that was chosen for a payee. For the choice "new" it is added first; a text says why that failed. */
+/** The person whom the rep has chosen for a payee. For "new", the payee is added to the account's people first; a text says why that failed. */
 async function chosenPerson(
   payee: LoosePayee,
   choice: string,
@@ -125,7 +125,7 @@ export async function assignLoose(payee: LoosePayee): Promise<void> {
   if (!choice || !FOR || beingAdded.has(payee)) return
   if (choice === 'split') return openSplit(payee)
   const person = await chosenPerson(payee, choice, FOR)
-  // Another account may show by now, or somebody may have cleared the report.
+  // Another account may show by now, or somebody may have cleared the commission report.
   if (!person || !spiff.DMS_LOOSE.includes(payee)) return
   if (typeof person === 'string') {
     await redraw('card')

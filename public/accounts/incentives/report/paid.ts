@@ -1,4 +1,4 @@
-// The section "From the DMS report": sums of money that a dealer's commission report pays people, where the grid has no column to count in.
+// The section "From the DMS report": sums of money that a store's commission report pays people, where the grid has no column to count in.
 import { money, sum } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { noteNewValues } from '../draft.ts'
@@ -6,7 +6,7 @@ import { paidUnder } from '../grids.ts'
 import type { PotName } from './split.ts'
 import { emptyPot, spiff, type ReportPay } from '../state.ts'
 
-/** A box for what a report pays a person in ordinary incentives, or from car makers' money. The amount can be corrected there. */
+/** A box for what a commission report pays a person in ordinary incentives, or from car makers' money. The amount can be corrected there. */
 const payBox = ({ person, ...pay }: ReportPay, pot: PotName) =>
   html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spPay_${person.id}_${pot}" data-pay-pot="${pot}" data-person="${person.id}"
     value="${pay[pot].toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} of ${person.name}"></td>`
@@ -37,7 +37,7 @@ export function setReportPay(person: string, pot: PotName, amount: number): void
   if (pay) pay[pot] = amount
 }
 
-/** Clears what a report has put on the card, except for its counts: they stay in the grid. */
+/** Clears what a commission report has put on the card, except for its counts: they stay in the grid. */
 export async function clearReport(): Promise<void> {
   spiff.DMS_ENTRY.clear()
   spiff.DMS_SAID.clear()

@@ -1,4 +1,4 @@
-// Puts a report's counts into the grid, as if somebody had typed them. The grid pays them at its own rates, not at the report's.
+// Puts a commission report's counts into the grid, as if somebody had typed them. The grid pays them at its own rates, not at the report's.
 import { toCents } from '../../../session/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { page, type Product } from '../../state.ts'
@@ -28,7 +28,7 @@ export function shelfRate(group: CountedGroup, product: Product): number | null 
   return rate > 0 ? rate : null
 }
 
-/** The product's own column, else the column for the amount that the store's shelf has as its incentive. */
+/** The column for the product itself, else the one for the amount that the store's shelf sets as the product's incentive. */
 function columnFor(group: CountedGroup, product: Product): Column | undefined {
   const columns = spiff.COLS[group].filter(({ kind }) => kind === 'incentive')
   const rate = shelfRate(group, product)
@@ -46,7 +46,7 @@ export function addCount(person: Payee, column: Column, qty: number): void {
   spiff.COUNTS.set(key, String(toCents(valueAt(key) + qty)))
 }
 
-/** Notes money that a report pays a person as a sum, without a count. */
+/** Notes money that a commission report pays a person as a sum, without a count. */
 export function addPay({ id, name }: Payee, group: CountedGroup, { spiff: spiffMoney, oem, brand }: Pot): void {
   const before = spiff.DMS_ENTRY.get(id) ?? { person: { id, name }, group, spiff: 0, oem: 0, brand: null }
   spiff.DMS_ENTRY.set(id, {
@@ -81,7 +81,7 @@ export function placeLines(
         product_id: product?.id ?? null,
       })
   }
-  // What the report says that this person earned, these lines included.
+  // What the commission report says that this person earned, with the lines that are being placed now.
   const said = lines.reduce((sum, { amount }) => sum + amount, spiff.DMS_SAID.get(person.id) ?? 0)
   spiff.DMS_SAID.set(person.id, toCents(said))
   return placedCount

@@ -7,12 +7,12 @@ import type { ReportCatalogue } from './catalogue.ts'
 import { payeeKey, type Report, type SoldLine } from './read.ts'
 import { payeeName } from './warnings.ts'
 
-/** Somebody whom the report pays. `code`: the payee's number in the dealer's system. */
+/** Somebody whom the report pays. `code`: the payee's number in the store's own system. */
 export interface ReportPayee extends Pot {
   name: string
   code: string
   lines: ReportLine[]
-  /** The dollars that the payee has earned, as the report itself says; null if it doesn't. */
+  /** The dollars that the payee has earned, as the commission report itself says; null if it doesn't. */
   stated: number | null
   /** Who the payee is among the account's people; null if nobody fits. */
   person: Employee | null
@@ -28,7 +28,7 @@ export interface ReportSection {
   payees: ReportPayee[]
 }
 
-/** Whom a report pays, by its sections, and what it pays the parts department. */
+/** Whom a commission report pays, by its sections, and what it pays the parts department. */
 export interface ReportPayees {
   sections: ReportSection[]
   /** The money of the parts department, which the report doesn't divide among its people. */
@@ -41,7 +41,7 @@ const SECTION_GROUPS: [type: string, group: CountedGroup][] = [
   ['TEC', 'technician'],
 ]
 
-/** A line of the report, with the car maker that pays for it. */
+/** A line of the commission report, with the car maker that pays for it. */
 const withBrand = ({ part_no, name, qty, rate, amount }: SoldLine, { brandOf }: ReportCatalogue): ReportLine => ({
   part_no,
   name,
@@ -81,7 +81,7 @@ function findPerson(name: string, code: string, people: Employee[]): Pick<Report
   return { person: null, isRemembered: false }
 }
 
-/** Lists whom a report pays, and finds each payee among the account's `people`. */
+/** Lists whom a commission report pays, and finds each payee among the account's `people`. */
 export function payeesIn(
   report: Report,
   people: Record<CountedGroup, Employee[]>,
@@ -94,7 +94,7 @@ export function payeesIn(
     const payees = [...grouped(soldLines, payeeName)].map(([name, some]): ReportPayee => {
       const [{ code }] = some as [SoldLine]
       const lines = some.map(line => withBrand(line, catalogue))
-      // Several numbers may have one name. Each has a subtotal of its own.
+      // Payees with different numbers may have the same name. Each number has a subtotal of its own.
       const stated = [...new Set(some.map(payeeKey))].map(key => report.payees.get(key))
       return {
         name,

@@ -19,7 +19,7 @@ export interface Tab {
   rows: Cell[][]
 }
 
-/** A line of the report: how much somebody, or the parts department, sold of one service. */
+/** A line of the commission report: how much somebody, or the parts department, sold of one service. */
 export interface SoldLine {
   /** The section of the report: ADV, TEC, PART or another one. */
   type: string
@@ -30,7 +30,7 @@ export interface SoldLine {
   part_no: string
   name: string
   qty: number
-  /** The dollars that the report pays for one, and for all of them. */
+  /** The dollars that the commission report pays for one, and for all of them. */
   rate: number
   amount: number
 }
@@ -49,7 +49,7 @@ export interface Report {
   /** The first and the last day that the report covers, as 2026-03-31; null if they can't be read. */
   period_start: string | null
   period_end: string | null
-  /** The store that the report names. */
+  /** The store that the commission report names. */
   dealership: string
   lines: SoldLine[]
   /** How many services each section has, and how much money, by its `type`. */
@@ -63,7 +63,7 @@ export interface Report {
 
 export const tabOf = (name: string, sheet: WorkSheet): Tab => ({ name, rows: rowsOf(sheet, () => true) })
 
-/** The key of a payee in a report: the section, and the payee's number in the store's system. */
+/** The key of a payee in a commission report: the section, and the payee's number in the store's system. */
 export const payeeKey = ({ type, code }: Pick<SoldLine, 'type' | 'code'>): string => `${type}|${code}`
 
 const isoOf = (month: string, day: string, year: string) =>
@@ -81,7 +81,7 @@ export function splitPeriod(text: string): Pick<Report, 'period_start' | 'period
 const findTab = (tabs: Tab[], isIt: (name: string) => boolean) =>
   tabs.find(({ name }) => isIt(name.trim().toLowerCase()))
 
-/** The report's title and period, from its tab "Parameters". The file's name only tells on which day the report was run. */
+/** The commission report's title and period, from its tab "Parameters". The file's name only tells on which day the report was run. */
 function titleAndPeriod(tabs: Tab[]): Pick<Report, 'title' | 'period'> {
   const about = { title: '', period: '' }
   for (const row of findTab(tabs, name => name === 'parameters')?.rows ?? []) {
@@ -94,7 +94,10 @@ function titleAndPeriod(tabs: Tab[]): Pick<Report, 'title' | 'period'> {
 
 const addTo = (sums: Map<string, number>, key: string, amount: number) => sums.set(key, (sums.get(key) ?? 0) + amount)
 
-/** Compares each section with its own subtotal. The grand total may repeat one section's figure, and proves nothing. */
+/**
+ * Compares what was read of each section with the commission report's subtotal for it. The report's grand total proves nothing: it may repeat one
+ * section's figure.
+ */
 function checkSubtotals(
   lines: SoldLine[],
   figure: 'qty' | 'amount',
@@ -118,7 +121,7 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
   if (!rows.length) return null
   const about = titleAndPeriod(tabs)
   const lines: SoldLine[] = []
-  // The report's own subtotals: the services and the money of each section, and the money of each payee.
+  // The commission report's own subtotals: the services and the money of each section, and the money of each payee.
   const statedServices = new Map<string, number>()
   const statedMoney = new Map<string, number>()
   const statedByPayee = new Map<string, number>()

@@ -20,7 +20,7 @@ export interface Review {
 
 const moneyOrDash = (amount: number) => (amount ? money(amount) : '—')
 
-/** Whether the services that were read agree with the report's own subtotal, in words. */
+/** Whether the services that were read agree with the commission report's own subtotal, in words. */
 function subtotalNote(check: SubtotalCheck): Markup {
   if (check.stated === null) return html`<span class="muted">no subtotal to check against</span>`
   return agreesWithSubtotal(check)
@@ -53,7 +53,7 @@ function sectionsTable(report: Report): Markup {
   </table></div>`
 }
 
-/** The total that the report itself states for a payee, and whether the payee's lines add up to it. */
+/** The total that the commission report itself states for a payee, and whether the payee's lines add up to it. */
 function statedWords({ stated, spiff: spiffMoney, oem }: ReportPayee): Markup | string {
   if (stated === null) return '—'
   return Math.abs(stated - spiffMoney - oem) > 0.005
@@ -116,7 +116,7 @@ export function drawReview(): void {
   drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? reviewHtml(REVIEW) : html`${REVIEW}`)
 }
 
-/** Shows the review of a report, or a message in its place; null hides both. */
+/** Shows the review of a commission report, or a message in its place; null hides both. */
 export function showReview(review: typeof spiff.REVIEW): void {
   spiff.REVIEW = review
   drawReview()

@@ -1,4 +1,4 @@
-// Shares out money: that of the parts department among its people; or, if a report pays somebody who should not get it, that money among the others
+// Shares out money: that of the parts department among its people, and what a commission report pays somebody who shouldn't get it among the others
 // of the group. Even shares are only proposed. A note says what is left over or too much, and nothing is corrected.
 import { tell } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
@@ -86,7 +86,7 @@ export function splitEditor(payee: LoosePayee): Markup | false {
     </div></td></tr>`
 }
 
-/** Gives out a payee's money as it was shared in the form: each person's share is added to what the report pays that person already. */
+/** Gives out a payee's money as it was shared in the form: each person's share is added to what the commission report pays that person already. */
 export async function giveOutShares(): Promise<void> {
   const { SPLIT, DMS_LOOSE } = spiff
   if (!SPLIT || !DMS_LOOSE.includes(SPLIT.payee)) return closeSplit()

@@ -88,7 +88,9 @@ async function placeInColumn(line: UnplacedLine): Promise<void> {
   await noteNewValues()
 }
 
-/** Does what was chosen for a line: `col` adds a column for it, `pay` pays the report's amount as a sum, and `leave` leaves the line out. */
+/**
+ * Does what was chosen for a line: `col` adds a column for it, `pay` pays the commission report's amount as a sum, and `leave` leaves the line out.
+ */
 export async function applyAnswer(line: UnplacedLine): Promise<void> {
   const { choice } = line
   if (choice === 'col') return placeInColumn(line)

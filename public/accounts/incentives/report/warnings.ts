@@ -6,9 +6,9 @@ import type { Report, SoldLine, SubtotalCheck } from './read.ts'
 const SECTION_NAMES: Record<string, string> = { ADV: 'Advisors', TEC: 'Technicians', PART: 'Parts' }
 export const sectionName = (type: string): string => SECTION_NAMES[type] ?? type
 
-/** The dealer's system puts a placeholder in brackets where it knows no name. */
+/** The store's system writes a placeholder in brackets where it knows no name. */
 const isNamed = (who: string) => !!who && !/^\[.*\]$/.test(who)
-/** The payee's name in the report, or the payee's number if there is none. */
+/** The payee's name in the commission report, or the payee's number if there is none. */
 export const payeeName = ({ who, code }: Pick<SoldLine, 'who' | 'code'>): string => (isNamed(who) ? who : code)
 
 export const agreesWithSubtotal = ({ readSum, stated }: SubtotalCheck): boolean => stated === null || readSum === stated
@@ -19,7 +19,7 @@ function failedChecks(checks: Map<string, SubtotalCheck>, words: (check: Subtota
   return some.map(([type, check]) => `${sectionName(type)}: ${words(check)}`).join('; ')
 }
 
-/** What somebody should know of a report. `account`: the name of the open account. */
+/** What somebody should know of a commission report. `account`: the name of the open account. */
 export function warningsOf({ lines, services, money: paid, dealership, unread }: Report, account: string): string[] {
   const countWarning = failedChecks(
     services,
@@ -31,7 +31,7 @@ export function warningsOf({ lines, services, money: paid, dealership, unread }:
   )
   // The usual sections that this report lacks.
   const missing = Object.keys(SECTION_NAMES).filter(type => !services.has(type))
-  // The numbers of those sellers for whom the report has no name. The parts department needs none.
+  // The numbers of those sellers for whom the commission report has no name. The parts department needs none.
   const namelessCodes = new Set(
     lines.filter(({ type, who }) => type !== 'PART' && !isNamed(who)).map(({ code }) => code),
   )

@@ -79,7 +79,7 @@ function linesForCount(
   ]
 }
 
-/** The payout lines for a sum that isn't paid by count: a parts person's share, or money from a report. */
+/** The payout lines for a sum that isn't paid by count: a parts person's share, or money from a commission report. */
 function linesForSum(person: Payee, staff_group: string, pots: { spiff: number; oem: number }, brand?: string | null) {
   return [
     pots.spiff !== 0 && amountLine(pots.spiff, { ...payeeFields(person), staff_group }),
@@ -101,7 +101,7 @@ export function linesToPay(): NewLine[] {
     )
   // What the card shows, such as its grids or the box for a rebate.
   const shownBody = bodyKind()
-  // `DMS_ENTRY`: the sums that a report pays people. `DMS_POT`: the money that the parts people share.
+  // `DMS_ENTRY`: the sums that a commission report pays people. `DMS_POT`: the money that the parts people share.
   const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
   const countedLines = COUNTED.flatMap(group => {
     const payOf = paymentsOf(group)

@@ -44,9 +44,9 @@ const totalWords = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid 
 const keptOnPurpose = new Set<string>()
 
 /**
- * After a grid was built again, people on it would also be paid for their lines of the old one: asks whether to take those off. A line belongs to an
- * old grid when every column is newer than the line. Otherwise only its own column was removed, and its money is counted nowhere else. Returns the
- * lines to take off; null when nothing is to be saved.
+ * If the grid was built again, saved lines of the old grid would still pay people who have new counts: asks whether to delete them. A line belongs to
+ * an old grid when every column is newer than the line. Otherwise only its own column was removed, and its money is counted nowhere else. Returns the
+ * lines to delete; null when nothing is to be saved.
  */
 async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   // The ids of the people whom the new lines pay.
@@ -106,7 +106,7 @@ const agreesToClear = ({ name }: Account, lines: number | null): Promise<boolean
     `Clear this week for ${name}?\n\n${lines ? counted(lines, 'saved line') : 'Its lines'} ${lines === 1 ? 'comes' : 'come'} off the payout list.`,
   )
 
-/** The commission report that the week came from. A correction by hand keeps it, or nobody would notice when the same report is paid again. */
+/** The commission report that the counts came from. A correction by hand keeps it, or nobody would notice when the same report is paid again. */
 function sourceFields(): Partial<Run> {
   const { REPORT, DMS_ENTRY, RUNS } = spiff
   const [run] = RUNS
@@ -138,14 +138,14 @@ async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paidElsewhere.get(key)!))
   // The keys of the boxes that hold unsaved text.
   const typed = unsavedKeys()
-  // For each box with unsaved text that another week pays, too: what is left to pay here; negative if that week pays more.
+  // For each box with unsaved text that another week pays, too: what this week has left to pay; negative if the other week pays more.
   const amountsLeft = typed.filter(key => paidElsewhere.has(key)).map(leftOf)
   // If another week pays a part of what was typed in a box, the box keeps only the rest, or 0 if nothing is left.
   const textOf = (key: string) => (paidElsewhere.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
   const keptTexts = typed
     .filter(key => !paidElsewhere.has(key) || leftOf(key) >= 0)
     .map(key => [key, textOf(key)] as const)
-  // Boxes with a saved count that was corrected here.
+  // The keys of boxes in which somebody has corrected a saved count.
   const correctedKeys = typed.filter(key => !paidElsewhere.has(key) && spiff.BASE.has(key))
   fillBoxes(week)
   for (const [key, text] of keptTexts) typeIn(key, text)
@@ -174,7 +174,7 @@ function movedWords(lines: Line[]): string {
   return lines.length ? ` Now paid in another week: ${names} (${totalWords(lines)}).` : ''
 }
 
-/** Says that a save has emptied the week. `gone`: how many lines were deleted; null if nobody knows. `left`: how many without a box were kept. */
+/** Says that a save has emptied the week. `gone`: how many lines were deleted; null if nobody knows. `left`: how many that no box shows were kept. */
 function clearedWords(gone: number | null, left: number): string {
   const cleared = `Cleared this week${gone ? `: ${counted(gone, 'line')} removed` : ''}`
   const were = left === 1 ? 'was' : 'were'
@@ -201,7 +201,7 @@ async function saveWeek(): Promise<boolean> {
   const lineCount = lines.length + linesInBoxes.length - linesToReplace.length
   // For each earlier save that got no answer, the ids of the lines that it sent.
   const sentBefore = spiff.SENT
-  // Lines of an earlier grid to take off the week; null if the person has decided not to save.
+  // Saved lines of an earlier grid that are to be deleted; null if the person has decided not to save.
   let oldGridLines: Line[] | null = []
   if (lineCount) {
     oldGridLines = (await agreesToLeaveOut()) ? await askOldGrid(lines) : null
