@@ -10,7 +10,7 @@ const oneDecimal = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
 /** A quantity with one decimal at most: 12,345 or 12,345.6. */
 export const number = (n: Figure): string => oneDecimal.format(Math.round((Number(n) || 0) * 10) / 10 + 0)
 
-/** -$1,235; what is no number is $0. */
+/** In whole dollars, such as -$1,235. What is no number becomes $0. */
 export function usd(amount: Figure): string {
   const whole = Math.round(sum([amount]))
   return `${whole < 0 ? '-' : ''}$${number(Math.abs(whole))}`

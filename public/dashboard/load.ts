@@ -22,7 +22,7 @@ import { changed, page, type RepWeek, type SalesFigures, type Unread } from './s
 const spanKey = 'rn.dashSpan'
 const spanBox = () => $<HTMLSelectElement>('span')
 
-/** Chooses the weeks that were chosen last on this device, or else 13. */
+/** Sets the box for the weeks to what was last chosen on this device, or else to 13 weeks. */
 function restoreSpan(): void {
   spanBox().value = device.read(spanKey) ?? ''
   if (!spanBox().value) spanBox().value = '13'

@@ -1,4 +1,5 @@
-// The sales of the weeks before this system. They are on the old runsheets, which don't keep the manufacturers' parts apart from other goods.
+// The sales of the weeks before this system was used. They are on the old runsheets, which don't keep the manufacturers' parts apart from other
+// goods.
 import type { Row } from '../data/index.ts'
 import { rnAddDays, rnLastWeekEnd } from '../session/index.ts'
 

@@ -20,7 +20,7 @@ export interface Sale {
 /** The sums of one week. `week` is its last day. */
 export type Week = Omit<Sale, 'week_ending'> & { week: string }
 
-/** A territory with the ids of its accounts, or the accounts that are on none. */
+/** A territory with the ids of its accounts. Where the territory's own id is null, these are the accounts that are on no territory. */
 export interface TerritoryAccounts {
   terr: { id: string | null; name: string }
   ids: ReadonlySet<string>

@@ -44,7 +44,7 @@ const emptySheet = {
   /** All documents on the sheet, whatever their kind. */
   allInv: [] as Slip[],
   lines: [] as Line[],
-  /** The payouts on the sheet, also cash of earlier weeks that came after their sheets were turned in. */
+  /** The payouts on the sheet, also cash for earlier weeks that was entered after their sheets had been turned in. */
   spiff: [] as Paid[],
   visits: [] as { account_id: string; week_ending: string }[],
   /** Which price list each account has. */

@@ -3,7 +3,7 @@ import { client } from '../page/index.ts'
 import { priceSlips } from './read.ts'
 import { page, type Slip } from './state.ts'
 
-/** The last reading that was begun. The next one waits for it, so that no slip is read twice. */
+/** The last reading of slips' values that was begun. The next one waits for it, so that no slip is read twice. */
 let pricing: Promise<string | null> = Promise.resolve(null)
 
 /** Reads what these slips are worth. Answers why some of them have no value yet; null when all have one. */

@@ -17,7 +17,10 @@ export const rnOpenCalls = (client: Client, account: string) =>
     .order('visit_date', { ascending: false })
     .order('created_at', { ascending: false })
 
-/** The lines of a call, each with the call's own `updated_at`: the call itself is read by another request, which may find a newer state. */
+/**
+ * The lines of a call, each with the call's own `updated_at`: it tells whether the lines are from the same save as the call, which another request
+ * reads.
+ */
 export const rnCallLines = (client: Client, call: string) =>
   client.from('rn_visit_lines').select('*, rn_visits (updated_at)').eq('visit_id', call).order('sort')
 
@@ -32,7 +35,9 @@ export const rnKeepWaitingMoney = (
   waiting: Row<'rn_waiting_money'>[],
 ): Promise<void> => rnAmendCopy(rnWaitingMoney(client, account), 'rn_waiting_money', () => waiting, [])
 
-/** Takes a call that is complete or deleted out of the device's copy. Otherwise a rep without signal could go on with it. */
+/**
+ * Takes a call that is complete or deleted out of the device's copy of the store's open calls. Otherwise a rep without signal could go on with it.
+ */
 export const rnDropCall = (client: Client, account: string, call: string): Promise<void> =>
   rnAmendCopy(rnOpenCalls(client, account), 'rn_visits', open => open.filter(({ id }) => id !== call))
 

@@ -38,7 +38,7 @@ export function rnClient(url: string, key: string, options: SupabaseClientOption
   /** The library's own client. */
   const real: Client = createClient<Database>(url, key, {
     ...options,
-    // Otherwise the library would take a login out of the page's address, and a link could sign people in as its sender.
+    // `detectSessionInUrl` is off, or the library would take a login out of the page's address, and a link could sign people in as its sender.
     auth: { storage: loginStorage, detectSessionInUrl: false, ...options.auth },
     global: { fetch: fetchWithPlainErrors, ...options.global },
   })
@@ -245,12 +245,13 @@ function patchGetSession({ auth }: Client): void {
     const loginBefore = storedLogin()
     if (!loginBefore) return realGetSession()
     if (rnIsLoginStuck()) return answerStoredLogin()
-    // The auth client would repeat its last failure for a minute, without asking again. `rnIsLoginStuck` already makes a pause, so that failure is
-    // cleared here. There is no public way to do it; in brackets the compiler checks the name.
+    // For a minute, the auth client would repeat its last failure instead of asking again. `rnIsLoginStuck` makes a pause of its own, so the failure
+    // is cleared here. There is no public way to do it; in brackets the compiler checks the name.
     auth['lastRefreshFailure'] = null
     const askedSession = realGetSession()
     const answer = await rnLoginOrNull(askedSession)
-    // When another tab renews the login at the same moment, the library drops its own copy and would send requests without a login.
+    // When another tab renews the login at the same moment, the library drops its own copy and would send requests without a login. So the login is
+    // asked for again.
     if (
       answer &&
       !answer.data.session &&

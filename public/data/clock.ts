@@ -8,8 +8,8 @@ interface Clock {
   /** What the server's clock showed at its last answer: whatever is done here since is later. */
   heard: number
   /**
-   * What the device's clock showed when it was found to have been set back to before `heard`. From then on, the time is `heard` plus what has passed
-   * on the clock.
+   * What the device's clock showed when it was found to have been set back to before the server's last answer. From then on, the time is that of the
+   * last answer, plus what has passed on the clock since.
    */
   since?: number
   /** Earlier settings of the device's clock. Each has how far ahead the clock was, and the time of the last answer under this setting. */
@@ -49,7 +49,7 @@ export function hearClock({ headers }: Response, asked: number): void {
   keep({ ahead, heard: serverTime + 1000, told: settings.filter(one => one.heard <= serverTime).slice(-8) })
 }
 
-/** When something was held, with what was known of the device's clock at the time. */
+/** When work was held on the device, with what was known of the device's clock at the time. */
 export interface Moment extends Omit<Clock, 'told'> {
   /** The moment itself, by the device's clock. */
   at: number

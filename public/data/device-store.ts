@@ -1,6 +1,6 @@
 // Databases on the device. Where there is none, or it fails, they answer as if nothing were kept.
 
-/** How long another page may hold up the opening before this one goes on without a database. */
+/** For how many milliseconds another page may keep the database from opening, before this page goes on without it. */
 const openWait = 3000
 
 /** A database on this device. `Name`: the names of its object stores. */

@@ -1,4 +1,4 @@
-// The device's own database: `reads` is a copy that may be lost, `outbox` is a rep's work that may not.
+// The device's own database: `reads` has copies of answers, which may be lost, and `outbox` a rep's work, which must not be.
 import { device } from '../theme/index.ts'
 import { RN_CACHEABLE } from './cacheable.ts'
 import { rnTrueNow } from './clock.ts'
@@ -58,7 +58,7 @@ export const rnTx = <T>(
   mode: IDBTransactionMode,
   work: (store: IDBObjectStore) => IDBRequest<T> | T,
 ): Promise<T | undefined> =>
-  // A rep's work counts as taken only once it would survive a dead battery.
+  // A rep's work counts as stored only once it would survive an empty battery.
   deviceDatabase.tx(store, mode, work, store === 'outbox' ? 'strict' : 'relaxed')
 
 /** Whether this page stores new copies. It stops once somebody else has signed in. */
@@ -130,7 +130,7 @@ export function rnKeyFor(builder: unknown, what: string): string | null {
 
 /**
  * Changes the device's copy of an answer without asking the backend again: the page may be left before an answer comes. `none`: the rows to start
- * from if there is no copy. Without them, none is made then.
+ * from if there is no copy. Without a copy and without `none`, nothing is stored.
  */
 export async function rnAmendCopy<R>(
   request: PromiseLike<{ data: R[] | null }>,

@@ -31,7 +31,9 @@ const smallShift = 36 * anHour
 /** The local day of a moment: 2026-03-06. Swedish dates are written like those in the database. */
 export const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv')
 
-/** When a job's work was done. `noted`: the time that it was given then. `from`, `to`: the earliest and latest time that is possible by now. */
+/**
+ * When a job's work was done. `noted`: the time that it was given then. `from`, `to`: the earliest and latest possible time, by what is known now.
+ */
 export function whenHeld(job: Job) {
   const { at, made } = job
   const { noted, from, to } = made ? whenDone(made) : { noted: at, from: at, to: at }
@@ -87,7 +89,7 @@ export function rnAsksItsTime(job: Job): job is HeldDocuments {
 
 /**
  * Corrects the date of a job by what the device knows now, if that needs no question: the day stays the same, or the date changes by little.
- * `isAlone`: paper whose call nobody is asked about gets the nearest time at which it can have been signed.
+ * `isAlone`: the job is paper, and nobody is asked about its call. It gets the nearest time at which it can have been signed.
  */
 function redated<J extends Job>(job: J, isAlone = false): J {
   /** When the work was done: the time that was noted then (`noted`), and the earliest and latest possible one (`from`, `to`). */

@@ -26,7 +26,7 @@ type Fields = Record<string, unknown>
 
 /** A call as its count sheet last had it from the backend. */
 export interface KnownCall {
-  /** The time of the save that the count sheet has read; null where the sheet can't be sure. */
+  /** The time of the save that the count sheet has read; null when nobody can tell which save is on file. */
   at: string | null
   /** The fields of the call itself. */
   head: Fields
@@ -69,7 +69,7 @@ const isAsRead = (there: unknown, known: unknown) => possibleValues(known).some(
 const isChangedHere = (own: unknown, onFile: unknown, known: unknown, late: boolean): boolean =>
   !isSame(own, known) && !(late && !isAsRead(onFile, known))
 
-/** For each field the value that was changed here, otherwise the one on file. */
+/** For each field, the count sheet's value (`own`) if it was changed there, otherwise the one on file. */
 const mergedFields = (own: Fields, onFile: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields =>
   Object.fromEntries(
     names.map(name => [
@@ -112,13 +112,13 @@ const withSuggested = (row: Fields): Fields => ({
 
 /** Merges the lines of a call, part by part. `own`: the lines of this count sheet. `known`: the lines that it has read. */
 function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: KnownCall, late: boolean): Fields[] {
-  /** The lines on file, with what was changed here. */
+  /** The lines on file, with what was changed on this count sheet. */
   const merged = onFile.flatMap((there): Fields[] => {
     const [here, was] = [lineOfPart(own, there), lineOfPart(known, there)]
     if (here)
       return [withSuggested({ ...mergedFields(here, there, was ?? {}, late), id: there.id, visit_id: here.visit_id })]
     if (!was) return [there]
-    // The line was emptied here. Figures that somebody else has put into it stay.
+    // The line was emptied on this count sheet. Figures that somebody else has put into it stay.
     const rest = withSuggested({ ...there, ...mergedFields(emptyFigures, there, was, late) })
     return hasFigures(rest) ? [rest] : []
   })
@@ -203,9 +203,9 @@ export interface Clash {
   met: number | string | null
   /** Which of the two figures counts from now on: the one that was sent, or the one that was on file. */
   stands: number | string | null
-  /** Who made the other save; null when it was the same person, elsewhere. */
+  /** The name of the other person, for the one who is told of the two figures; null when one person made both saves. */
   by: string | null
-  /** The login that is told of the clash, because its figure was on file; missing when the person who sent the other figure is told. */
+  /** Who is told of the two figures: the login whose figure was on file. Missing when it is the person who has sent the other one. */
   to?: string
 }
 
@@ -271,7 +271,8 @@ export function withoutHeldShelf(job: VisitJob): VisitJob {
 }
 
 /**
- * Adds the shelf changes of a held save to the job, except for a part that was new to the shelf there and that this count sheet has taken off again.
+ * Adds the shelf changes of a held save to the job, except for parts that the held save adds to the shelf and that this count sheet has taken off
+ * again.
  */
 export function withHeldShelf(job: VisitJob, held: VisitJob): VisitJob {
   /** Whether this count sheet has only taken the change over from the held save. */

@@ -101,7 +101,10 @@ const loginHere = () => device.read('rn.lastUid')
 /** Whether somebody else did the work on this device. If the login that is signed in now may not send it, the work waits for that person. */
 export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== loginHere()
 
-/** Whether a refusal counts against the work. Not if somebody else or nobody is signed in, or the database has no such function yet. */
+/**
+ * Whether a refusal counts against the work. It doesn't if somebody else or nobody is signed in, or if the database lacks the function that was
+ * called.
+ */
 export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =>
   status !== 401 && status !== 404 && !rnIsOthers(job)
 
@@ -133,7 +136,10 @@ function tellPages(what: 'held' | 'settled' | { discarded?: Job }): void {
   otherPages?.postMessage(what)
 }
 
-/** What became of a job after it was sent: `newer` when the rep has changed it since, `gone` when it isn't held any more. */
+/**
+ * What became of a job after it was sent: `settled` when the answer was noted in the outbox, `newer` when the rep has changed the job since, `gone`
+ * when it isn't held any more.
+ */
 export type Settled = 'settled' | 'newer' | 'gone'
 
 /**

@@ -13,7 +13,7 @@ export interface ReadError {
 /** The error message of a request that nothing answered. */
 export const NO_SIGNAL = 'No signal'
 
-/** How a read ended: with the backend's answer, with the device's copy (`statusText` is `cached`), or with an error. No rows is an answer, too. */
+/** How a read ended: with the backend's answer, with the device's copy (`statusText` is `cached`), or with an error. */
 export interface ReadResult {
   error: { message: string } | null
   statusText: string
@@ -85,7 +85,7 @@ export async function rnFetchAll<
   // If one page comes from the device's copy, the whole read counts as a copy.
   let statusText = ''
   for (;;) {
-    // Pages are read several at a time, to save waiting. Nobody knows how many there are, so each round asks for as many as are already here.
+    // Pages are read several at a time, to save waiting. Nobody knows how many there are, so each round asks for as many as have been read so far.
     const pagesAtOnce = isById ? 1 : Math.max(1, rows.length / pageSize)
     for (const { data, error, statusText: said } of await Promise.all(
       Array.from({ length: pagesAtOnce }, (_, i) => page(i)),

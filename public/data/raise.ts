@@ -1,5 +1,5 @@
-// A call's paper, which is made in one request with the call's save. If one document is refused, none is made, but the save stays. The same request
-// again changes nothing.
+// A call's paper, which is made in one request with the call's save. If one document is refused, none is made, but the save stays. Sending the same
+// request again changes nothing.
 import type { VisitJob } from './replay.ts'
 import type { PaperView } from './sign.ts'
 import type { Insert, Row } from './types.ts'

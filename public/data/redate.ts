@@ -1,9 +1,11 @@
 // Moves what a wrong clock has dated to the right day: a call, its paper, its signatures and its money.
 
-/** The fields of a job that have a day, and those that have a time. */
+/** In held work, the fields with a day, and those with a time. */
 const dateFields = ['visit_date', 'doc_date', 'received_on']
 const timeFields = ['updated_at', 'signed_at', 'delivered_at']
-/** Fields that tell in which state a call is on file, or may be. Their times stay, because the server compares them with its own. */
+/**
+ * Fields that hold the times of earlier saves of a call. Those stay as they are, because the server compares them with the times that it has stored.
+ */
 const keptFields = ['known', 'strays']
 
 const aDay = 86_400_000

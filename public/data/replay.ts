@@ -67,7 +67,7 @@ export interface DocumentsJob {
   orderSnap?: Record<string, number>
   /** The way in which the store pays when it signs; null if it pays within 30 days. */
   pay?: string | null
-  /** Names the van that the goods came from, even if somebody else sends the paper. */
+  /** A key that stands for the van that the goods came from: they come off its stock, even if somebody else sends the paper. */
   seal?: string | null
 }
 
@@ -90,7 +90,7 @@ export interface Refused {
   /** Never set: only the outcome without an answer (`NoAnswer`) is `offline`. */
   offline?: undefined
 }
-/** `saved`: the call is on file all the same, without what was refused. */
+/** The outcome of a call's save that was refused. With `saved`, the call is on file all the same, without what was refused. */
 export interface VisitRefused extends Refused {
   saved?: Row<'rn_visits'>
 }
@@ -117,7 +117,7 @@ export interface VisitSent {
 /** The outcome of sending a call's paper. */
 export interface DocumentsSent {
   ok: true
-  /** The first document that now has the lines which were sent; null when none of these documents bills anything any more. */
+  /** The id of the first document that bills goods of the paper that was sent; null when none does any more. */
   firstId: string | null
   /** What became of all the call's documents. */
   followed?: Followed | null
@@ -137,8 +137,8 @@ interface Answer {
 }
 
 /**
- * Waits for an answer; the device's copy is none. The send stops if nothing answers, or if nobody is signed in any more. `where`: the words to put
- * before the backend's own after a refusal. With these words, every refusal stops the send.
+ * Waits for the backend's answer; the device's copy doesn't count as one. Throws, and so ends the send, if nothing answers or if nobody is signed in
+ * any more. With `where`, it throws after every refusal. `where`: the words to put before the backend's own.
  */
 async function answerOrStop<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
   const answer = await request
@@ -282,7 +282,7 @@ const refusedShelf = {
   joining: 'Visit saved, but the new product could not join the account’s list: ',
 }
 
-/** Deletes the calls that earlier requests have left behind, and puts together what the save came to. */
+/** Deletes the calls that earlier requests may have left on file by mistake, and answers the outcome of the save. */
 async function finish(
   client: Client,
   { strays = [] }: VisitJob,
@@ -369,7 +369,10 @@ interface Landed {
   followed?: Followed | null
   /** Money that pays the store's next invoice. */
   waiting?: Row<'rn_waiting_money'>[]
-  /** Ids of documents whose signature had landed with an earlier try without an answer, and was cleared there since. It isn't put back. */
+  /**
+   * Ids of documents whose signature had landed earlier, though the answer was lost, and that somebody has cleared since. Such a signature isn't put
+   * back.
+   */
   cleared?: string[]
   /**
    * The document that was refused: its kind, and why. Without `step`, none of the paper has landed. With it, all of it has, but this document and

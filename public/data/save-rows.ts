@@ -48,7 +48,7 @@ export const changesOf = <F extends object>(now: F, known: Partial<F> = {}): Par
     Object.entries(now).filter(([name, value]) => !isSame(value, known[name as keyof F])),
   ) as Partial<F>
 
-/** Marks fields that must still be on file as the form showed them when another field of their row is written. */
+/** Marks fields that a save of their row depends on: if somebody has changed one of them since the form showed it, nothing is written. */
 export const asSeen = <F extends object>(fields: F): F =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, { oneOf: possibleValues(value) }])) as F
 
@@ -117,7 +117,7 @@ interface Box extends FieldState {
 function boxOf(place: string, field: string, known: unknown, reads: unknown): Box {
   /** What the box was filled with, and what was sent since without an answer. */
   const [filled = null, ...sent] = possibleValues(known)
-  /** What was known of the field before. */
+  /** What earlier saves have noted of the field; undefined if nothing. */
   const before = fieldStates.get(place)?.get(field)
   /** What is known of the field. If the form was filled with another value since, only that value counts. */
   const state = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
@@ -177,7 +177,7 @@ function rowToSend<Name extends keyof Tables>(
 ): RowToSend | undefined {
   const place = rowKey(table, key)
   const [typedFields, knownFields] = [now as Fields | null, known as Fields | null | undefined]
-  /** What was known of the row's fields before. */
+  /** What earlier saves have noted of the row's fields; undefined if nothing. */
   const before = fieldStates.get(place)
   /** Whether the row exists is treated as one more field, whose box is ticked until the row is taken off. */
   const there = boxOf(place, THERE, known !== null, !!now)
@@ -378,7 +378,7 @@ export async function amendRow<Name extends keyof Tables>(
   if (others.length)
     return { ...answerNow, data: null, error: { message: noteOthers(table, [sent], others, sayValue, advice) }, others }
   if (differing.length) return { ...answerNow, data: null, error: { message: NOT_ALLOWED } }
-  // The browser has sent the request twice, and the first one was carried out.
+  // All changes are on file, although the answer had no row: the browser has sent the request twice, and the first one was carried out.
   forget(sent)
   return answerNow
 }

@@ -132,7 +132,7 @@ export interface Signature {
     /** The day of the handover, and the week that it is booked under; null if that isn't known on the device. */
     doc_date: string
     week_ending?: string | null
-    /** What the van lacks, as somebody has agreed to it. */
+    /** What the van lacks, if somebody has agreed to hand the goods over all the same. */
     short?: ShortLine[]
   } | null
 }

@@ -8,7 +8,7 @@ import { withDeviceMark, withoutExpiry } from './login.ts'
 const RN_FIRST_MS = 5000
 /** How long a request may go without an answer although others get one: after that it counts as lost. */
 const RN_LONGEST_MS = 30_000
-/** How long a login may take to be renewed. On a slow line it may take `RN_LONGEST_MS`. */
+/** How long the renewal of a login may take. On a slow line it may take as long as any other request. */
 const RN_AUTH_MS = 8000
 /** How long a request waits for a fresh login, until it goes with the one on the device. */
 const RN_LOGIN_WAIT = 6000
@@ -31,9 +31,9 @@ const RN_AGAIN_MS = 5000
 const RN_FRESH_MS = 2000
 
 /**
- * What this page knows of the line. It is
+ * What this page knows of its line to the backend, which is
  * - up;
- * - dead (`RN_DATA.wasOffline`): nothing answers, and reads come from the device's copy until a probe is answered;
+ * - dead (`RN_DATA.wasOffline`): nothing answers, and reads come from the device's copy until a test request (probe) is answered;
  * - or slow (`isSlow`, too): answers come too late for a page to wait for them. It goes on with its copies, and held work leaves all the same.
  */
 const line = {
@@ -105,7 +105,7 @@ export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
   }
 }
 
-/** What a page tells when it gets no answer. */
+/** What the event `rn-data-offline` tells when a request got no answer. */
 export interface OfflineDetail {
   /** The table or function that was asked for, or what went wrong, in words. */
   what: string
@@ -302,7 +302,7 @@ const fetchWithin = (ms: number, input: RequestInfo | URL, init: RequestInit) =>
 /** Sends a request that may take its time, as long as anything answers: a slow line is worth waiting for, a dead one is not. */
 async function fetchPatiently(input: RequestInfo | URL, init: RequestInit, isRead: boolean): Promise<Response> {
   const cut = new AbortController()
-  /** For how many milliseconds nothing has come of this request. */
+  /** For how many milliseconds no piece of the answer has come. */
   let waited = 0
   /** Called every five seconds without an answer. Cuts the request off at its limit, or finds out whether anything answers at all. */
   const checkLine = () => {
@@ -436,7 +436,7 @@ export function rnProbeSoon(address: string): void {
 /** Sends a probe, and notes from its answer whether the line is up or slow. Throws if no answer comes within `ms` milliseconds. */
 async function probeLine(ms: number): Promise<void> {
   const sentAt = Date.now()
-  // A refusal is an answer, too.
+  // The answer's status doesn't matter: a refusal, too, shows that the backend answers.
   await fetchWithin(ms, `${line.backend}/auth/v1/health`, PROBE)
   line.isSlow = RN_DATA.wasOffline && Date.now() - sentAt > probeLimit
   if (line.isSlow) window.dispatchEvent(new Event('rn-data-slow'))
@@ -448,8 +448,8 @@ export async function rnProbe(): Promise<void> {
   // One probe at a time, except without signal: there a probe may never be answered, even once the signal is back, so the next one doesn't wait.
   if (!line.backend || (line.probes && !isDead())) return
   line.probes += 1
-  // Kept to see whether anything else gets an answer during the probe. Comparing `heardAt` with the time would go wrong when the device's clock is
-  // set back.
+  // By `heardAt`, the page sees whether anything else was answered during the probe. Comparing it with the time would go wrong when the device's
+  // clock is set back.
   const { heardAt } = line
   try {
     await probeLine(probeLimit)

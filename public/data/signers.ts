@@ -40,7 +40,7 @@ export function rnSignerNames(roster: Signer[] | null | undefined): string[] {
     })
 }
 
-/** Keeps the names on the device, for signing without signal. */
+/** Keeps the names of a store's parts people on the device, for signing without signal. */
 export function rnKeepSigners(accountId: string, roster: Signer[]): void {
   device.write(rnSignersKey(accountId), JSON.stringify(rnSignerNames(roster)))
 }

@@ -4,7 +4,7 @@ import { device, parsed } from '../theme/index.ts'
 /** Under this key the device keeps the ids of the calls whose paper got no answer. */
 const key = 'rn.unheardPaper'
 const unansweredCalls = () => parsed<string[]>(device.read(key)) ?? []
-/** The ids of all calls whose paper got no answer, except for this call. */
+/** The ids of the calls whose paper got no answer, without that of `visit`. */
 const others = (visit: string) => unansweredCalls().filter(one => one !== visit)
 
 /** The calls whose paper was sent and got no answer. */

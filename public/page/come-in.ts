@@ -32,7 +32,7 @@ export function sentToStorePage(role: Role): boolean {
 
 export const yourLogin = (role: Role): Markup => html`Your login is <b>${role ?? 'unknown'}</b>.`
 
-/** Whether this login may use a page for reps. If not, it is sent to its store's page, or `words` say why. */
+/** Whether this login may use a page for reps. If not, the person is sent to the page for stores, or reads `words`, which say why. */
 export function mayUseRepPage(role: Role, words: Markup | string): boolean {
   if (sentToStorePage(role)) return false
   if (rnCanWork(role)) return true
@@ -93,7 +93,7 @@ export const sayNotYours = (name: string, done: string, page: string): void =>
     'Not your territory',
   )
 
-/** Why a person is asked to pick a territory: the one in the link doesn't exist, or the login is above all territories, or it has none. */
+/** Why a person is asked to pick a territory: the territory in the link doesn't exist, or the login is above all territories, or has none. */
 export const whyAsked = (role: Role, wanted: string | null | undefined): Reason =>
   wanted ? 'lost' : rnLevel(role) === 'distributor' ? 'above' : 'loose'
 
@@ -101,7 +101,7 @@ export const whyAsked = (role: Role, wanted: string | null | undefined): Reason 
 interface TerritoryQuestion {
   /** The page's own file, which opens again with the territory that was picked. */
   page: string
-  /** Completes "… — pick one to work in." */
+  /** Begins the sentence “… — pick one to work in.”, for instance with “The dashboard reads one territory”. */
   what: string
   /** Says that the territories could not be read, on a page that has its own place for such a message. */
   unread?: (why: string) => void

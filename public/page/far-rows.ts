@@ -1,10 +1,14 @@
-// Clips the rows of a long list that are far from the window. Browsers keep about three windows' worth of rows ready, and look at all their boxes
-// again at every key; clipped rows they leave out. Such a row keeps its place, and Tab, search and printing still find it.
+// Makes the rows of a long list invisible (clips them) while they are far from the window. Browsers keep about three windows' worth of rows ready to
+// show, and look at all their boxes again at every key, but they leave out clipped rows. Such a row keeps its place, and Tab, search and printing
+// still find it.
 
-/** How many rows above and below the visible ones are not clipped, for a finger that scrolls. */
+/** So many rows just outside of the window aren't clipped (made invisible) either. Otherwise a finger that scrolls would meet empty rows. */
 const spare = 8
 
-/** Clips the rows of a list that are far from the window. Call it with the new rows each time the list was drawn. */
+/**
+ * Makes the rows of a list invisible while they are far from the window, to spare the browser work. Call it with the new rows each time the list was
+ * drawn.
+ */
 export function clipFarRows(rows: HTMLElement[]): void {
   const inSight = new Set<Element>()
   const watcher = new IntersectionObserver(entries => {

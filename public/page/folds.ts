@@ -11,7 +11,7 @@ export interface FoldHeading {
   waits?: string | false
   /** How many columns the table has. */
   columns: number
-  /** How far the heading is indented. */
+  /** By how many levels the heading is indented. */
   depth?: number
 }
 

@@ -5,9 +5,12 @@ import { afterPress } from './press.ts'
 interface GridOptions {
   /** Selects the boxes that the keys move between. In a box outside of a table, Enter and arrows do nothing. */
   boxes?: string
-  /** Rows have several figures: Left and Right move along them, and after a run of Tabs, Enter goes to the box below the one where the run began. */
+  /**
+   * Whether rows have several figures: Left and Right then move along them, and after a run of Tabs, Enter goes to the box below the one where the
+   * run began.
+   */
   across?: boolean
-  /** The keys stay within one table, instead of going on into the next. */
+  /** Whether the keys stay within one table, instead of going on into the next. */
   isOneTable?: boolean
   /** Where Enter and Down lead from the last row. */
   atEnd?: () => HTMLInputElement | null

@@ -13,7 +13,7 @@ interface LeaveGuard {
 /** Set when the person has decided to leave, so that the browser doesn't ask once more. */
 let isLeaving = false
 
-/** One function for each guard of the page: whether there is unsaved work. */
+/** For each call of `guardUnsavedWork`, the function that tells whether there is unsaved work. */
 const dirtyChecks: (() => boolean)[] = []
 export const hasUnsavedWork = (): boolean => dirtyChecks.some(isDirty => isDirty())
 

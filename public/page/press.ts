@@ -21,7 +21,8 @@ function runWaiting(pressed: Node | null): void {
   for (const { row, act } of ready) if (row.isConnected) act()
 }
 
-// On a touch screen a box loses the focus only after the finger is up, when the browser sends the mouse events. So both kinds count.
+// On a touch screen a box loses the focus only after the finger is up, when the browser sends the mouse events. So both the pointer's and the mouse's
+// events count as a press.
 for (const begin of ['pointerdown', 'mousedown'] as const)
   addEventListener(
     begin,

@@ -69,7 +69,7 @@ interface EarlyRead<Given extends unknown[], Read> {
 
 /**
  * A read that can `begin` before the page knows whether it needs it. The first call with the same arguments gets the answer that is on its way. Later
- * calls read again, and so does the first one after an outage, or once the page has finished loading.
+ * calls read again, and so does the first call after an outage, or once the page has finished loading.
  */
 export function early<Given extends (string | null)[], Read>(
   read: (...given: Given) => Promise<Read>,

@@ -78,7 +78,7 @@ export function longList<T extends { id: string }>(
     drawNearRows()
   }
 
-  /** Draws what comes near the window and lets go of what has left it. */
+  /** Draws the rows that have come near the window, and removes those that are far from it now. */
   function drawNearRows(): void {
     // The card that refuses access (`noAccess`) has replaced the table.
     if (!document.getElementById(table)) return

@@ -36,7 +36,8 @@ interface PricedPaper {
 
 /**
  * Asks before somebody signs for parts without a price, which the store would get for nothing. The manufacturer's parts have none, and promotion is
- * meant as a gift: those need no question. `way`: how a price can still be added. `where`: where it is missing.
+ * meant as a gift: those need no question. `way`: a sentence that says how a price can still be added. `where`: where the price is missing, such as
+ * “on this device”.
  */
 export async function maySignUnpriced(papers: PricedPaper[], way = '', where = ''): Promise<boolean> {
   const partsInvoices = papers.filter(

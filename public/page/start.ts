@@ -22,7 +22,7 @@ import { titleByView } from './titles.ts'
 
 /** What `startPage` has to know of a page. */
 export interface PageStart {
-  /** What the sign-in card calls the page; the home page's own card names none. */
+  /** What the sign-in card calls the page. Without a name, the card keeps the words that it has in the markup. */
   name?: string
   /** The page's record. `ME` is the person who is signed in. */
   page: { ME: Partial<Profile> | null }

@@ -5,7 +5,10 @@ export interface Views<View extends string> {
   isShowing: (view: View) => boolean
   /** The view that shows; undefined when the card that refuses access (`noAccess`) has replaced the views. */
   showing: () => View | undefined
-  /** Call it when somebody asks for a view that is read first. Answers a function that tells whether they have asked for nothing else since. */
+  /**
+   * Call it when somebody asks for a view whose data has to be read first. Answers a function that tells whether they have asked for nothing else
+   * since.
+   */
   asking: () => () => boolean
   /** Answers a function that tells whether the person has stayed on this view since, and has asked for no other. */
   staying: () => () => boolean

@@ -18,7 +18,7 @@ export function refusal({ data, error }: Answer, rows = 1): string | null {
 
 /**
  * Why new rows could not be written, or null. Their ids were made on this device. Browsers repeat a request by themselves when its connection breaks:
- * an id that is taken tells that the first request was done.
+ * if an id is taken already (error 23505), the first request was carried out.
  */
 export const insertRefusal = (answer: Answer, rows = 1): string | null =>
   answer.error?.code === '23505' ? null : refusal(answer, rows)

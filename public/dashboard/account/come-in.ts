@@ -69,7 +69,7 @@ function drawHead(
 ): void {
   /** The territory that the account is on; null if it is on none. */
   const { TERR } = page
-  /** The address that the store's name in the path leads to. */
+  /** Where the store's name leads in the breadcrumbs at the top of the page. */
   const back = rnReturnUrl() ?? `accounts.html?t=${territory_id ?? ''}&a=${id}`
   draw(
     $('crumb'),

@@ -102,7 +102,7 @@ export async function readFigures(id: string, weeks: string[]) {
    * calls.
    */
   const [docs, paidOutside, visits, lines, paid, machines, next, orders, months, shelf, prices, names] = answers
-  /** The number by which the shelf has a part. Calls may spell it differently. */
+  /** A part's number as the shelf spells it. Calls may spell it differently. */
   const shelfPart = (written: string) => (names.data as Record<string, string>)[written] ?? written
   const paidOutsideIds = new Set(paidOutside.data.map(doc => doc.id))
   return {

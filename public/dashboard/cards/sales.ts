@@ -82,7 +82,10 @@ function salesCard(): Markup {
     </table></div>`
 }
 
-/** Scrolls to the last weeks, which people come for, if not all fit. The names take the room that is left, so that no week is cut in half. */
+/**
+ * Scrolls a table to its last weeks, which people come for, if not all weeks fit. The column with the names takes the room that is left, so that no
+ * week is cut in half.
+ */
 export function showNewest(card: HTMLElement): void {
   const table = card.querySelector<HTMLTableElement>('.weeks')!
   const scroller = table.parentElement!

@@ -33,7 +33,7 @@ async function readMaySet(): Promise<boolean> {
   return !error
 }
 
-/** The reading that runs or has worked; undefined after an error. */
+/** The reading that `readCommon` has begun; undefined after an error, so that the next call reads again. */
 let readingCommon: Promise<void> | undefined
 
 /** Reads what is the same for every year. That happens once; if it fails, it is repeated when a year is read again. */

@@ -25,7 +25,7 @@ export const quotas = {
   typed: new Map<string, string>(),
 }
 
-/** Keeps a stored week. One without either figure counts as not stored, in the database as well. */
+/** Keeps a stored week. A week with neither of the two figures counts as not stored, in the database as well. */
 export function keepStored(row: StoredWeek): void {
   const week = rnSnapWeekEnd(row.week_ending)
   if (row.sales === null && row.oem_sales === null) quotas.stored.delete(week)

@@ -41,7 +41,10 @@ type Settings = Pick<
   | 'fiscal_year_start'
 >
 
-/** The terms for bonuses that a new year starts out with, and the day on which fiscal years begin. What the distributor has not set is as usual. */
+/**
+ * The terms for bonuses that a new year starts out with, and the day on which fiscal years begin. What the distributor has not set comes from
+ * `usualTerms` and `YEAR_START`.
+ */
 export function termsOf(settings: Settings | null): { TERMS: Terms; YEAR_START: string } {
   const yearStart = settings?.fiscal_year_start ?? ''
   const rate = (own: number | null | undefined, usual: number) => Number(own ?? usual)

@@ -58,7 +58,7 @@ export function drawFigures(): void {
 
 const beginsWords = (year: number) => ` · begins ${usDate(fiscalDay1(year, quotas.YEAR_START))}`
 
-/** The year to set up next, if there is one. */
+/** The present fiscal year or the one after it, whichever is the first without quotas; undefined if both have some. */
 function nextYear(): number | undefined {
   const current = fiscalYearOf(rnToday(), quotas.YEAR_START)
   return [current, current + 1].find(year => !quotas.PLANS.some(({ fiscal_year }) => fiscal_year === year))

@@ -19,7 +19,7 @@ export type PlanRow = Omit<Insert<'rn_sales_plans'>, 'id' | 'distributor_id' | '
 
 const planOfYear = (year: number, plans: Plan[]) => plans.find(({ fiscal_year }) => fiscal_year === year)
 
-/** The day on which the first week of the next year ends. */
+/** The day on which the first week after a plan's last one ends: the next year begins with that week. */
 const nextYearStart = (plan: Pick<Plan, 'first_week_ending' | 'weeks'>): string => rnAddDays(planWeeks(plan).at(-1)!, 7)
 
 /**
@@ -38,7 +38,7 @@ export function newYearDefaults(year: number, plans: Plan[], terms: Terms, start
   }
 }
 
-/** The later years that begin in another week once this one is saved, each with its new first week. */
+/** The later years that begin in another week once `row` is saved, each with the end of its new first week. */
 export function movedYears(row: PlanRow, plans: Plan[]): { plan: Plan; first_week_ending: string }[] {
   const moved = []
   let first_week_ending = nextYearStart(row as Plan)

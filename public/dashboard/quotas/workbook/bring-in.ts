@@ -57,7 +57,7 @@ async function readDropped(file: File): Promise<void> {
   }
 }
 
-/** Whose rows these are: the columns that every row needs. */
+/** The columns that say to whom a row belongs: every row needs them. */
 const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
 /** Saves the year with its goals. Sent again, it writes the same row. The database fills in the bonus rates. */
@@ -102,7 +102,7 @@ async function write(): Promise<number | string> {
     pending.isSetUp = true
   }
   let writtenCount = 0
-  // Weeks that lack the same figure are written together: in one request for all, the figure that a week lacks would be cleared there.
+  // Weeks in which the same figures can't be read are written together. One request for all weeks would clear what is stored for such a figure.
   for (const weeks of grouped(
     pending.write,
     week => `${week.sales === undefined} ${week.oem_sales === undefined}`,
