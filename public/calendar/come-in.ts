@@ -45,7 +45,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.ORG = !wanted && isDistributorLevel
   if (wanted) readPlan.begin(wanted)
   if (page.ORG) beginOrg()
-  /** `isBarred`: whether only others cover the wanted territory. */
+  /** `isBarred`: whether only other people look after the wanted territory. */
   const [{ data: territories, error }, isBarred] = await Promise.all([
     readTerritories(),
     wanted ? isOthersTerritory(wanted, me) : false,

@@ -1,4 +1,4 @@
-// A territory's stores, their series and their calls: everything that its calendar is drawn from.
+// Reads all that a territory's calendar is drawn from: its stores, how often each of them is called, and the planned calls.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client, early, newest, readStores, tell } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
@@ -12,7 +12,8 @@ import { page, type Settings } from './state.ts'
 import { loadSpiffs, renderWithSpiffs } from './view/marks.ts'
 
 /**
- * Reads the planned calls. They begin a year before the week on the screen, or a year before today if that is earlier: `reconcile` needs those calls.
+ * Reads the planned calls, from a year before the week on the screen, or from a year before today if that is earlier: `reconcile` takes calls that
+ * were not read for missing.
  */
 function readCalls(territory: string) {
   const first = [yearAround()[0], rnAddDays(rnToday(), -366)].sort()[0]!
@@ -43,13 +44,13 @@ const readRetired = (territory: string, stores: string[]) =>
     rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory).in('id', some)),
   )
 
-/** Null when the backend has just given all of these answers; otherwise why not. A copy from the device doesn't count. */
+/** Why one of these answers didn't come from the backend just now; null if all did. A copy from the device doesn't count. */
 const whyUnread = (answers: ReadResult[]): string | null => {
   const unread = answers.find(answer => !isLive(answer))
   return unread ? (unread.error?.message ?? NO_SIGNAL) : null
 }
 
-/** Reads the plan, and brings its calls in line with the series. `unread`: why a part of it is missing; null if it is whole. */
+/** Reads the plan, and corrects its calls where they don't match how often a store is called. `unread`: why a part is missing; null if none is. */
 async function readWholePlan() {
   const territory = page.TERR!.id
   const [accounts, calls] = await readPlan(territory)
@@ -57,10 +58,10 @@ async function readWholePlan() {
   /** The ids of the territory's stores. */
   const stores = accounts.data.map(({ id }) => id)
   void loadSpiffs(stores)
-  /** The ids of stores that have calls here, but aren't among the territory's stores any more. */
+  /** The ids of stores that have calls on this calendar, but aren't among the territory's stores any more. */
   const otherStores = new Set(calls.data.map(({ account_id }) => account_id))
   for (const store of stores) otherStores.delete(store)
-  /** `retiredNames`: the names of `otherStores` that are retired. `visits`: those that may have made planned calls which are still open. */
+  /** `retiredNames`: the names of `otherStores` that are retired. `visits`: visits that may have come of planned calls which are still open. */
   const [settings, lastVisits, retiredNames, visits] = await Promise.all([
     readSettings(stores),
     readLastVisits(stores),

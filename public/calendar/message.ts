@@ -34,7 +34,7 @@ function show(words: Markup | string, tone: Tone): void {
 
 export const DAY_TAKEN = 'already has a call that day'
 
-/** An error in words for the person. "Duplicate key" means that the store has a call on that day already. It may not be on the screen. */
+/** An error in words for the person. "Duplicate key" means that the store already has a call on that day, which may not be on the screen. */
 export const reasonOf = ({ message }: { message: string }): string =>
   /duplicate key/i.test(message) ? DAY_TAKEN : message
 

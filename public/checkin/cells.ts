@@ -13,21 +13,21 @@ export const dateCell = ({ date, called }: { date: string | null; called: string
 const beneath = (name: string, figure: Markup | string | false): Markup =>
   html`<td class="n below" data-label="${name}">${figure}</td>`
 
-/** What a store's people were paid: the manufacturers' incentive (`oem`), and all other (`ordinary`). */
+/** What a store's people were paid: the manufacturers' incentives (`oem`), and all others (`ordinary`). */
 export const paidCell = (ordinary?: number, oem?: number): Markup =>
   beneath(
     'Spiff paid',
     (!!ordinary || !!oem) && html`${money(ordinary)}${!!oem && html`<small>+ ${money(oem)} OEM</small>`}`,
   )
 
-/** What was invoiced, the distributor's share of it, and the incentive in the prices. */
+/** What was invoiced (`amt`), and its two shares: the distributor's (`net`), and that for payouts to the stores' people (`inc`). */
 interface Sums {
   amt: number
   net: number
   inc: number
 }
 
-/** The headings for what was invoiced, the distributor's share of it (V&O), the incentive in the prices, and what a store's people were paid. */
+/** The headings for what was invoiced, the distributor's share of it (V&O), the share for payouts to the stores' people, and what they were paid. */
 export const soldHeadings = html`<th class="n">Invoiced</th><th class="n below">V&amp;O</th><th class="n below">Spiff collected</th>
   <th class="n below">Spiff paid</th>`
 
@@ -35,7 +35,7 @@ export const soldHeadings = html`<th class="n">Invoiced</th><th class="n below">
 export const soldCells = ({ amt, net, inc }: Sums): Markup => html`<td class="n">${amt ? money(amt) : '—'}</td>
   ${beneath('V&O', !!amt && money(net))}${beneath('Spiff collected', !!amt && money(inc))}`
 
-/** The totals of `rows`: what was invoiced, the distributor's share of it (V&O), and the incentive in the prices. */
+/** The totals of `rows`: what was invoiced, the distributor's share of it (V&O), and the share for payouts to the stores' people. */
 export const soldTotals = (rows: Sums[]): Markup => html`<td class="n">${money(totOf(rows, 'amt'))}</td>
   ${beneath('V&O', money(totOf(rows, 'net')))}${beneath('Spiff collected', money(totOf(rows, 'inc')))}`
 

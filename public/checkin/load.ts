@@ -81,7 +81,8 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   const accounts = await facts.accounts
   // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
-  // `saved`: the sheet as it was saved. `DATA`: what is on it. `waitingMoney`: money taken on documents that were voided later.
+  // `saved`: the expenses and notes saved on the sheet. `DATA`: the sales and payouts on it. `waitingMoney`: money taken on documents that were
+  // voided later.
   const [vanAnswer, saved, DATA, waitingMoney] = await Promise.all([
     facts.van,
     readingSaved,

@@ -9,7 +9,7 @@ import type { Sales } from './sales/rows.ts'
 
 /** A territory's check-in sheet for a week, as it is on file. */
 export type Sheet = Row<'rn_week_checkins'>
-/** A receipt on a sheet, as it is on file. */
+/** A receipt for an expense of the rep, as it is on file. */
 export type Receipt = Row<'rn_week_checkin_items'>
 
 /** A receipt that is being typed. Its id is made here, so that a save that is sent again doesn't add it twice. */
@@ -64,7 +64,7 @@ export const page = {
   CARRIED: [] as Carried[],
   /** The receipts as they are on the screen. */
   MISC: [] as Misc[],
-  /** The reading from which all cards are drawn; null if the territory has no stores. */
+  /** What was read of the check-in period. All cards are drawn from it. Null if the territory has no stores. */
   DATA: null as PeriodReading | null,
   /** Money that was taken on documents that were voided later, in any week. */
   WAITING: [] as Row<'rn_waiting_money'>[],

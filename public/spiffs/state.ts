@@ -48,8 +48,8 @@ export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { territory_id?: string | null }
 
 /**
- * An earlier copy for the bank: either a whole list (`name` is null), or one payee of it. Payees are named if any copy had them on another list, or
- * with another amount than now.
+ * What is known of payouts that somebody has copied for the bank before: a whole list (`name` is null), or one payee of it. Payees are named if any
+ * copy had them on another list, or with another amount than now.
  */
 export interface EarlierCopy {
   /** Who made the copy; null if that was not noted. */

@@ -40,12 +40,12 @@ export function undoBack(): Promise<void> {
   ))
 }
 
-/** Call it when a Back has used up the entry of a card that may stay open after all. */
+/** Call it when a Back has used up the history entry of a card that may stay open after all. */
 export const oweEntry = (): void => void (isEntryOwed = true)
 
 /**
- * Brings back the card's entry that a Back has used up. Nothing is done if the card closes, or if the entry is already back because a question has
- * opened over the card.
+ * Brings back the history entry of a card after a Back has used it up. Does nothing if the card closes (`closes`), or if the entry is already back
+ * because a question has opened over the card.
  */
 export function settleOwedEntry(closes: boolean): Promise<void> {
   const isDue = isEntryOwed && !closes
@@ -67,7 +67,7 @@ const stepBack = () =>
 export const dropLayerEntry = (): Promise<void> =>
   (stepsDone = stepsDone.then(() => (isLayer(history.state) ? stepBack() : undefined)))
 
-/** Removes the entries that this script has added before a reload: the cards and overlays that they would close are no longer open. */
+/** Removes the history entries that this script has added before a reload: the cards and overlays that they would close are no longer open. */
 export function dropOldEntries(): void {
   stepsDone = stepsDone.then(async () => {
     while (isOwnEntry(history.state) && window.navigation?.canGoBack !== false) await stepBack()

@@ -25,8 +25,7 @@ function barOver(box: Element, y: number): DOMRect | null {
     part && !part.contains(box) && !box.contains(part);
     part = part.parentElement
   ) {
-    // The name at the start of a row isn't such a bar. It stays in place when the table scrolls sideways, and scrolling up or down wouldn't uncover
-    // the box.
+    // The first cell of a row may stay in place while the table scrolls sideways. It counts as no bar: scrolling up or down wouldn't uncover the box.
     const isOfRow = part.closest('tr')?.contains(box)
     if (!isOfRow && /sticky|fixed/.test(getComputedStyle(part).position)) return part.getBoundingClientRect()
   }

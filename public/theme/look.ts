@@ -103,7 +103,7 @@ export function rnLookOf(theme: Theme | null | undefined): Record<string, string
   const accentInk = rnInkOn(colourOf('--accent'))
   /** Whether the cards are light in this look. */
   const light = isLight(colourOf('--panel'))
-  // Words in these colors appear on cards, on buttons and on the page itself.
+  // What colored words may stand on: cards, buttons and the page itself. They have to be readable on all of these.
   const surfaces = [colourOf('--panel'), colourOf('--panel2'), colourOf('--bg')]
   return {
     ...vars,

@@ -95,7 +95,7 @@ async function mayClose(card: HTMLElement): Promise<boolean> {
 }
 
 async function closeByDone(card: HTMLElement): Promise<void> {
-  // A second tap must not go back twice.
+  // A second tap on “Done” must not go back in the browser's history twice.
   if (!cardAsked && !isGoingBack && (await mayClose(card))) leaveCard(card)
 }
 

@@ -6,7 +6,7 @@
  */
 const near = 24
 
-/** How often a button has taken another one's place. Each time counts as a new screen. */
+/** How often a button has taken another one's place. The second press of a double press is then ignored, as after a change of screen. */
 let swaps = 0
 /** Call it when another button takes the place of the one that was pressed, and neither a view nor a dialog changes with it. */
 export const noteButtonSwap = (): void => void (swaps += 1)
@@ -56,7 +56,9 @@ const isSecond = ({ detail, pointerType, timeStamp, clientX, clientY }: PointerE
   (detail > 1 || (pointerType === 'touch' && timeStamp - firstPress.at < 350)) &&
   Math.hypot(clientX - firstPress.x, clientY - firstPress.y) <= near
 
-/** Whether the second press is on another row: one that has moved up because the first press removed its own. After a redraw only the ids tell. */
+/**
+ * Whether the second press is on another row: one that has moved up because the first press removed the row above. After a redraw only the ids tell.
+ */
 function isInOtherRow(event: Event): boolean {
   const id = idOf(event)
   return (!!id && !!firstPress.id && id !== firstPress.id) || firstPress.otherRows.includes(rowOf(event)!)

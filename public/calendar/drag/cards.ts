@@ -16,7 +16,7 @@ function copyOf(card: HTMLElement): HTMLElement {
 
 /** What a press on a card does: the card can be dragged to a day, or back to the list of stores (the pool). */
 function handlersFor(card: HTMLElement): PressHandlers {
-  /** The ids of the store and of the planned call. A card in the pool has no call. */
+  /** The ids of the store and of the planned call. A card in the list of stores has no call. */
   const { account, call } = card.dataset
   const source: Source = call ? { call } : { account: account! }
   /** The copy of the card that floats at the pointer. */
@@ -24,7 +24,7 @@ function handlersFor(card: HTMLElement): PressHandlers {
   let moveCopy: ReturnType<typeof floatAtPointer>
   /** The day under the pointer; null if there is none. */
   let day: string | null = null
-  /** The place in that day's route at which the card would land. */
+  /** The place among the calls of the day (`day`) at which the card would land. */
   let position = 0
   let isOverPool = false
   return {

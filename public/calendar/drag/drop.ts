@@ -117,7 +117,7 @@ async function placeOnce(
   if (weeks) say(`${name} added on ${dated(day)} as a one-off${seriesNote}.`)
 }
 
-/** Makes the store's series run from this day. */
+/** Makes the store's repeating calls run from this day. */
 async function placeSeries(account: Account, day: string, position: number): Promise<void> {
   const isPlaced = await changePlan(
     () => startSeriesOn(account.id, day),

@@ -6,12 +6,12 @@ import { fail } from '../message.ts'
 import type { Call } from '../series/plan-changes.ts'
 import { page, render } from '../state.ts'
 
-/** The save of an order that was begun last (`orderSaved`). */
+/** The last save of the order in which a day's calls are driven. Resolves to whether it has worked. */
 let lastWrite = Promise.resolve(true)
 
 /**
- * Resolves when the last change of the order is saved: to true, or to false after an error, which the message line has shown by then. A plan that is
- * read before the save has ended may still have the old order.
+ * Resolves when the last change in the order of a day's calls is saved: to true, or to false after an error, which the message line has shown by
+ * then. A plan that is read before the save has ended may still have the old order.
  */
 export const orderSaved = (): Promise<boolean> => lastWrite
 

@@ -105,7 +105,7 @@ export function wirePresses(): void {
   addEventListener(
     'click',
     event => {
-      // A click from the keyboard has a `detail` of 0, and is no part of this press.
+      // A click from the keyboard has a `detail` of 0, and never ends a drag, so it always counts.
       if (!isNoTap || !event.detail) return
       event.preventDefault()
       event.stopPropagation()

@@ -10,7 +10,7 @@ const toggleHide = (id: string): Promise<unknown> =>
   inTurn(async () => {
     const account = accountWith(id)
     if (!account) return
-    /** Whether the store will be in the pool after this press. */
+    /** Whether the list of stores (the pool) will show the store after this press. */
     const in_call_pool = isHidden(page, id)
     const row = {
       account_id: id,

@@ -9,7 +9,7 @@ import { page } from '../state.ts'
 
 /**
  * Saves a store's call frequency; `weeks` null takes it away. The new frequency runs from `pressed`, the call on whose card it was chosen, or else
- * from the day that the series has. Answers why it was not saved; null when it was.
+ * from the same day as the old one. Answers why it was not saved; null when it was.
  */
 export async function writeFrequency(account: string, weeks: number | null, pressed?: Call): Promise<string | null> {
   const own = callsOf(account)

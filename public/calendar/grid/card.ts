@@ -14,8 +14,8 @@ const stripeOf = ({ status, pinned, rule_date }: Call): string =>
 const visitUrl = (account: string): string => `visit.html?a=${account}&t=${page.TERR!.id}${rnReturnHere()}`
 
 /**
- * A store's name: a link to its visit or, if the store is retired or has left the territory, plain text. `id`: the id of the card's call, or of the
- * store on a card in the pool.
+ * A store's name: a link to its visit or, if the store is retired or has left the territory, plain text. `id`: the id of the card's call or, on a
+ * card in the list of stores, of the store.
  */
 export const nameLink = (account: string, id: string): Markup =>
   accountWith(account)

@@ -9,7 +9,7 @@ interface Pool {
   LASTVISIT: Map<string, string | null>
   /** `az`: sorted by name. `last`: by the day of the last call. */
   POOL_SORT: string
-  /** Whether the pool lists the hidden stores, instead of the others. */
+  /** Whether the list of stores (the pool) shows the hidden ones, instead of the others. */
   SHOW_HIDDEN: boolean
 }
 
@@ -24,7 +24,7 @@ export const matchesSearch = (name: string, filter: string): boolean =>
 /** The stores that the list of stores (the pool) shows: either the hidden ones or all others. */
 export function poolMembers(pool: Pool): Account[] {
   const { ACCTS, SETTINGS, LASTVISIT, POOL_SORT, SHOW_HIDDEN } = pool
-  // When the pool is sorted by last call, stores that were never called come first.
+  // When the list is sorted by the day of the last call, stores that were never called come first.
   const lastCall = ({ id }: Account) => (POOL_SORT === 'az' ? '' : (LASTVISIT.get(id) ?? ''))
   return ACCTS.filter(({ id }) => !SETTINGS.get(id)?.internal_kind && isHidden(pool, id) === SHOW_HIDDEN).sort(
     (a, b) => lastCall(a).localeCompare(lastCall(b)) || a.name.localeCompare(b.name),

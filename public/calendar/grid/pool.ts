@@ -21,7 +21,7 @@ function poolCard({ id }: Account, next: string | undefined, today: string): Mar
 export function drawPool(today: string): void {
   /** The day of each store's next planned call, by the store's id. */
   const next = nextCalls(page.CALLS, today)
-  /** How many stores are hidden from the pool. */
+  /** How many stores are hidden in the list of stores (the pool). */
   const hidden = page.ACCTS.filter(({ id }) => isHidden(page, id)).length
   $<HTMLSelectElement>('poolSort').value = page.POOL_SORT
   // The search may have hidden some cards. They are shown again first: with hidden cards in it, a list that has not changed would seem changed to

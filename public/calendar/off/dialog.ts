@@ -36,7 +36,9 @@ function openTimeOff(day: string | null = null): void {
 
 const NOT_SENT = 'No connection — nothing was sent. A request is not held for later.'
 
-/** This person's requests for these days that are waiting or approved. Asked each time: another tab may have sent one, or somebody has decided. */
+/**
+ * This person's requests for these days that are waiting or approved. Read anew each time: another tab may have sent one, or somebody has decided.
+ */
 const openRequests = ({ from_date, to_date }: DaysOff) =>
   client
     .from('rn_time_off')
@@ -50,7 +52,7 @@ const openRequests = ({ from_date, to_date }: DaysOff) =>
 
 /** Sends the request for time off. Answers null, or why it was not sent. */
 async function sendRequest(days: DaysOff): Promise<string | null> {
-  /** What the person has asked for already. */
+  /** The requests for these days that the person has sent already. */
   const before = await openRequests(days)
   if (!isLive(before)) return (before.status && before.error?.message) || NOT_SENT
   const [otherRequest] = before.data!

@@ -52,7 +52,7 @@ function awayStrip(request: TimeOff): Markup {
 
 /** What the calendar of all territories shows on a day: its notices, and who is away. */
 function orgDay(day: string): Markup {
-  /** The requests for this day off, also those that nobody has approved yet. */
+  /** The requests for time off on this day, also those that nobody has approved yet. */
   const away = page.TIMEOFF.filter(coversDay(day)).sort((a, b) =>
     territoryName(a.territory_id).localeCompare(territoryName(b.territory_id)),
   )

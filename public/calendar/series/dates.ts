@@ -1,4 +1,4 @@
-// The days on which a store is due, and the days that are free for it.
+// The days on which a store is to be called, and those on which it has no call yet.
 import type { Row } from '../../data/index.ts'
 import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { isWeekend, type View } from '../view/days.ts'
@@ -6,7 +6,7 @@ import { isWeekend, type View } from '../view/days.ts'
 /** A store's repeating calls: how many weeks apart they are, and the day and the weekday that they run from. */
 export type Series = Pick<Row<'rn_account_settings'>, 'call_frequency_weeks' | 'call_anchor' | 'call_dow'>
 
-/** Whether a series has a day to run from. */
+/** Whether it is known from which day the store's repeating calls run. */
 export const isAnchored = (series: Series): boolean => !!series.call_anchor && series.call_dow !== null
 
 /** The occurrences of a store's series between two days, both included. */

@@ -1,4 +1,5 @@
-// Works out where a store's planned calls go when its series moves or gets another frequency. It writes nothing: `move.ts` does.
+// Works out where a store's planned calls go when the series of its repeating calls moves to another day, or gets another frequency. It writes
+// nothing: `move.ts` does.
 import { daysFrom, rnAddDays } from '../../session/index.ts'
 import { expectedDates, type Series } from './dates.ts'
 import { countsAsCall, type Call } from './plan-changes.ts'
@@ -17,11 +18,11 @@ export const newCall = (day: string): Planned => ({
 })
 
 /**
- * The store's calls, together with calls of its series that are due by `day`, but too far ahead to have a row yet. If the series then moves to a
- * later day, calls are added only from that day on, and these would be missing.
+ * The store's calls, together with calls of its series that are due by `day`, but too far ahead to be in the database yet. If the series then runs
+ * from a later day, nothing else would add them.
  */
 export function withUnwritten(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
-  /** The days on which the store has a call, and those on which its series had wanted these calls. */
+  /** The days on which the store has a call, and those on which these calls were due. */
   const known = new Set(own.flatMap(({ planned_on, rule_date }) => [planned_on, rule_date]))
   /** The days on which the series wants a call, and has none. */
   const lacking = expectedDates(series, today, day).filter(due => !known.has(due))
@@ -61,7 +62,7 @@ function onePerDay(calls: Planned[], skipped: Planned[]): Planned[] {
 export function shiftSeries(calls: Planned[], series: Series, call: Planned, day: string, today: string): Planned[] {
   /** The store's calls, also those of its series that have no row yet. */
   const own = withUnwritten(call.planned_on, calls, series, today)
-  /** Only calls that were due after this day follow: those after `call` that are still to come. */
+  /** The calls of the series that were due after this day move along with `call`: those after it that are still to come. */
   const from = [call.planned_on, rnAddDays(today, -1)].sort()[1]!
   const isNext = (one: Planned) => one !== call && one.status !== 'done' && !!one.rule_date && one.rule_date > from
   /** The later calls of the series, which follow `call`. */

@@ -1,4 +1,4 @@
-// Saves another frequency of a store's series, or another day for it to run from, together with the planned calls that change with it.
+// Saves how often a store is called, or from which day on, together with the planned calls that change with it.
 import { asJson } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
@@ -7,7 +7,7 @@ import { DAY_TAKEN } from '../message.ts'
 import { frequencyOf, page } from '../state.ts'
 import { closestCall, newCall, shiftSeries, withUnwritten, type Planned } from './follow.ts'
 
-/** Whether the plan shows that the store's series runs from this day. */
+/** Whether the store's repeating calls run from this day, by the plan that was last read. */
 export const seriesRunsFrom = (account: string, day: string): boolean =>
   !!frequencyOf(account) && page.SETTINGS.get(account)?.call_anchor === day
 
@@ -36,7 +36,7 @@ export async function changeSeries(
   return { ...answer, data: data ? [data] : [] }
 }
 
-/** Moves a series to a day: `call` goes there, and the later ones follow it. */
+/** Moves a store's repeating calls: `call` goes to `day`, and the later ones follow it. */
 export async function moveSeries(account: string, day: string, call: Planned, own = callsOf(account)): Promise<Answer> {
   const series = page.SETTINGS.get(account)!
   const calls = shiftSeries(own, series, call, day, rnToday())

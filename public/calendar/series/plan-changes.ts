@@ -1,10 +1,11 @@
-// Compares a plan with the series of its stores: which calls are missing, and which are too many. It writes nothing: `reconcile.ts` does.
+// Compares the planned calls with those that should repeat at each store (its series): which are missing, and which are too many. It writes nothing:
+// `reconcile.ts` does.
 import type { Row } from '../../data/index.ts'
 import { rnAddDays } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { expectedDates, isAnchored, type Series } from './dates.ts'
 
-/** For how many weeks ahead the calls of a series are put on the plan. */
+/** For how many weeks ahead a store's repeating calls are put on the plan. */
 const HORIZON_WEEKS = 12
 
 /**
@@ -40,7 +41,7 @@ export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
   })
 }
 
-/** What has to be written so that the planned calls are those that the series want. */
+/** What has to be written so that each store has the planned calls that its call frequency asks for. */
 export interface PlanChanges {
   /** The calls to write, and those to delete. */
   add: { account: Account; day: string }[]
@@ -49,7 +50,7 @@ export interface PlanChanges {
   unpin: Call[]
 }
 
-/** What has to change so that the planned calls are those that the stores' series want. */
+/** What has to change so that each store has the planned calls that its call frequency asks for. */
 export function planChanges({ accounts, settings, calls }: Plan, today: string): PlanChanges {
   /** The planned calls of each store, by the store's id. */
   const callsOf = grouped(calls, ({ account_id }) => account_id)

@@ -1,4 +1,5 @@
-// Brings the planned calls in line with the series and the visits. Every step may be repeated: what fails is done when the plan is next read.
+// Corrects the planned calls: they have to match how often each store is called, and which visits were made. Every step may be repeated: what fails
+// is done when the plan is next read.
 import { batches, isLive, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'

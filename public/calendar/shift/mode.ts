@@ -1,4 +1,4 @@
-// The button "Move calls…" turns this mode on: a press on a day then picks it, and its calls can be moved.
+// After a press on "Move calls…", people pick days by pressing them, and can then move the calls of these days.
 import { $ } from '../../theme/index.ts'
 import { page, render } from '../state.ts'
 

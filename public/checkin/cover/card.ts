@@ -47,7 +47,7 @@ function drawPayments(data: PeriodReading): void {
 /** The card's part about sales, and how they were paid. */
 function salesHtml(data: PeriodReading): Markup {
   // `charge`: what is still owed. `roas`: paid on account, for no document. `before`: the part of the cash that came in with an earlier week.
-  // `beyond`: paid beyond the value of the documents. `elsewhere`: paid on documents that don't count here.
+  // `beyond`: paid beyond the value of the documents. `elsewhere`: paid on documents that don't count on this sheet.
   const { cash, charge, total, roas, before, beyond, elsewhere } = splitOf(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
   // Whether all documents and their lines were read. If not, payments for missing documents would seem to be for nothing, so the notes about such
@@ -87,7 +87,7 @@ function drawAccounts(): void {
   select.value = page.ACCTS.has(chosen) ? chosen : ''
 }
 
-/** Whether the sheet is turned in: on a day of its own, with a later week, or not yet. */
+/** Says whether the sheet is turned in: by itself, together with a later week, or not yet. */
 function stateHtml(): Markup | false {
   const { SHEET, UNREAD } = page
   if (SHEET?.submitted_at) return html`Turned in ${usDate(rnToday(SHEET.submitted_at))}`
@@ -137,7 +137,7 @@ function drawCover(): void {
   // Once an amount is saved in the box "Rings", it doesn't follow the cash payouts any more.
   const savedRings = page.SHEET?.exp_rings ?? null
   const ringsDiffer = savedRings !== null && Number(savedRings) !== cashToClaim
-  // The part of the cash payouts that belongs to earlier weeks: it was counted after these had been turned in.
+  // Cash payouts of earlier weeks that were entered after these weeks had been turned in, so they are claimed on this sheet.
   const lateCash = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
   // Whether a later sheet has claimed this week's expenses.
   const isClaimed = !!page.SHEET?.claim_week

@@ -20,7 +20,7 @@ export interface Carried {
   week: string
   /** The part that is claimed for cash payouts. */
   rings: number
-  /** All expenses of that week, those for cash payouts as well. */
+  /** All expenses of the earlier week, those for cash payouts as well. */
   claims: [what: string, amount: number][]
 }
 

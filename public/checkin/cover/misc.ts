@@ -1,4 +1,4 @@
-// The lines for receipts, under Misc. A line that is being typed in is not redrawn when others are added or removed.
+// The lines under “Misc” on the check-in sheet, one for each receipt. A line that is being typed in is not redrawn when others are added or removed.
 import { numberIn } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, assign, element, html } from '../../theme/index.ts'
@@ -16,7 +16,7 @@ export const miscTyped = (): boolean => hasTyped(page.MISC, savedWords)
 /** The ids of receipts that this page has read or saved, and that were removed since. */
 const removedIds = (kept: Misc[]): string[] => [...savedWords.keys()].filter(id => !kept.some(line => line.id === id))
 
-/** A receipt as its columns hold it. */
+/** A receipt as the database's columns hold it. */
 const columnsOf = ({ description, amount }: Omit<Misc, 'id'>) => ({ description: description.trim() || null, amount })
 
 /** The receipts as `saveRows` takes them, with those that were removed. */

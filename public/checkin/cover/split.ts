@@ -17,7 +17,7 @@ interface Split {
   before: number
   /** What was paid beyond the value of the documents. */
   beyond: number
-  /** Paid on documents that do not count here, or not yet, and why they don't. */
+  /** What was paid on documents that don't count on this sheet, or not yet, and why they don't. */
   elsewhere: { amount: number; docs: number; why: string[] }
 }
 
@@ -59,7 +59,7 @@ export function splitOf({
     const cash = Math.min(paid, Math.max(0, worth))
     return { cash, charge: worth - cash, before: Math.min(before, cash), beyond: paid - cash }
   })
-  // Payments for documents that don't count here.
+  // Payments for documents that don't count on this sheet.
   const uncounted = pays.filter(({ invoice_id }) => invoice_id && !counted.has(invoice_id))
   const [cash, charge] = [totOf(parts, 'cash'), totOf(parts, 'charge')]
   return {

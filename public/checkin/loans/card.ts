@@ -7,7 +7,7 @@ import { noneWords, type Agreement, type Machine, type PeriodReading } from '../
 import { page } from '../state.ts'
 import { pWord } from '../words.ts'
 
-/** How many days a period has. They may be more or fewer than seven for each week, if weeks began to end on another weekday in between. */
+/** How many days a period has: not always seven for each week, because the weekday on which weeks end may have changed in between. */
 const daysOf = ({ start, end, weeks, startKnown }: CheckinPeriod): number =>
   startKnown ? (Date.parse(end) - Date.parse(start)) / 86_400_000 + 1 : weeks * 7
 

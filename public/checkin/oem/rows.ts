@@ -39,7 +39,7 @@ export interface Slips {
   isHidden: boolean
 }
 
-/** The parts of a period's reading from which the rows are made. */
+/** What the rows are made from: a part of all that was read of a check-in period. */
 type OemSource = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice' | 'oemHidden' | 'unread'>
 
 /** Makes the rows and their sums. `accts`: the stores' names, by id. */

@@ -10,7 +10,7 @@ import { noneWords } from '../period/reading.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
 import { terrLink, totalsLabel } from './cells.ts'
 
-/** A territory's slips in sums. `names`: the stores that got them; `blind`: how many lines have no price. */
+/** The sums of a territory's OEM slips. `names`: the stores that got them; `blind`: how many lines have no price. */
 function slipsOf(entry: OrgEntry) {
   const { rows, qty, val, inc, blind, isHidden } = oemRows(entry.d, page.ACCTS)
   const names = [...new Set(rows.map(({ acct }) => acct))].sort(compare)

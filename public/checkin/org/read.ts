@@ -43,7 +43,7 @@ function entriesOf(
   const entryOf = (terr: OrgEntry['terr']): OrgEntry => {
     // The ids of the territory's stores.
     const own = new Set(accountsOf.get(terr.id)?.map(({ id }) => id))
-    // What these stores did in the period and, in `R`, what they bought.
+    // What the territory's stores did in the period and, in `R`, what they bought.
     const d = all.kept.get(terr.id) ?? sliceFor(all, own, terr.id, all.left)
     const R = salesRows(d, names.ACCTS, names.INTERNAL)
     return {

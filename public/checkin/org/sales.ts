@@ -91,7 +91,7 @@ const orgSalesCard = (entries: OrgEntry[]) => html`<h2>Sales this period — ${s
   </table></div>
   <p class="muted noprint">Click a territory to see its calls; click its name to open that sheet and print the cover.</p>`
 
-/** Lines up the amounts of a territory's calls with those of the territory above. */
+/** Gives the list of a territory's calls the same column widths as the table of territories, so that the amounts are below each other. */
 function alignSums(calls: HTMLTableElement): void {
   const above = [...$<HTMLTableElement>('orgTbl').tHead!.rows[0]!.cells].map(({ offsetWidth }) => offsetWidth)
   for (const [i, cell] of [...calls.tHead!.rows[0]!.cells].entries())

@@ -16,7 +16,7 @@ import type { LeftStore } from './slices.ts'
 
 const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 
-/** The first day whose loan agreements belong to the period. Earlier ones are on the sheet before. */
+/** The first day whose loan agreements belong to the period. Earlier ones are on the previous sheet. */
 const sinceOf = ({ end, weeks, start, startKnown }: CheckinPeriod): string =>
   startKnown ? start : rnAddDays(end, 1 - 7 * weeks)
 
@@ -85,7 +85,7 @@ type StoredSheet = Found & { prices: Price[]; hidden: string[]; isKept?: boolean
 /** What was read of a territory's period, with its stores. */
 type SheetReading = PeriodReading & Pick<Found, 'accounts'>
 
-/** Makes the page's reading from the database's answer. */
+/** Turns the database's answer into the record from which the page draws a sheet. */
 const sheetReading = (period: CheckinPeriod, { prices, hidden, ...found }: StoredSheet): SheetReading => ({
   ...countedIn(period, found),
   ...priceTable(found.lists, prices, hidden),

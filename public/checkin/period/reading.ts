@@ -1,4 +1,4 @@
-// What is read of a period. All cards are drawn from this one record, so their figures always agree.
+// What is read of a check-in period. All cards of the page are drawn from this one record, so their figures always agree.
 import type { Row } from '../../data/index.ts'
 import type { Prices, SheetPayout } from '../../session/index.ts'
 import { withAnd } from '../../theme/index.ts'

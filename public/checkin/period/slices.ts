@@ -30,10 +30,10 @@ export function sliceWeek(d: Sold, week: string): Sold {
   }
 }
 
-/** The lists of a reading that `joinSlices` puts together. */
+/** The lists that `joinSlices` puts together. */
 const slicedFields = ['allInv', 'done', 'lines', 'spiff', 'pays', 'earlier', 'visits', 'agree', 'machines'] as const
 
-/** Joins slices of a period's reading. A row that is in several of them is there once. */
+/** Joins what was picked for each territory (`slices`) into one record. A row that was picked for several of them is there once. */
 export const joinSlices = <Some extends Slice>(d: Some, slices: Slice[]): Some => ({
   ...d,
   ...Object.fromEntries(
@@ -49,8 +49,8 @@ export interface LeftStore {
 }
 
 /**
- * Everything that a territory's stores did, also while they were on another territory. But what another territory has turned in stays on its sheet.
- * `left`: the stores that have changed their territory, the earliest first.
+ * Everything that a territory's stores did, also while they were on another territory. But what is on a sheet that the other territory has turned in
+ * stays there. `left`: the stores that have changed their territory, the earliest first.
  */
 export function sliceFor<Some extends Slice>(
   d: Some,

@@ -9,7 +9,7 @@ const allDocumentsId = 'packPrint'
 
 /** Fills the menu with what can be printed now. */
 function drawMenu(): void {
-  // The marks in those cards that can be printed on their own.
+  // Cards that can be printed on their own have an element with `data-print1`, which holds the words for the menu.
   const alone = [...$('sheet').querySelectorAll<HTMLElement>('.card:not([hidden]) [data-print1]')]
   const entry = (what: string, words: string) =>
     html`<button type="button" class="btn" data-print="${what}">${words}</button>`

@@ -40,13 +40,13 @@ function unplacedHtml({ orphanPaid }: Sales, span: string): Markup | false {
   )
 }
 
-/** The words for a sheet without rows. */
+/** What the sales card says when it has no rows. */
 function noneOf({ called }: Sales, week: string): string {
   const calls = called > 0 ? ` — ${called === 1 ? '1 call was' : `${called} calls were`} made` : ''
   return `Nothing invoiced and no incentive paid for the week ending ${usDate(week)}${calls}.`
 }
 
-/** The table, with a sentence below it. `isWhole`: whether all that makes the rows could be read. */
+/** The table of sales, with a sentence below it. `isWhole`: whether all that its rows are made from could be read. */
 function listHtml(sales: Sales, span: string, isWhole: boolean): Markup {
   // `called`: how many calls there were. `quiet`: how many of them have no row.
   const { rows, called, quiet } = sales

@@ -5,7 +5,7 @@ import { sum, totOf, usDate } from '../figures.ts'
 import { bySeq, closedOn, type Placed } from '../period/order.ts'
 import type { Call, Doc, Payment, PeriodReading, Terms } from '../period/reading.ts'
 
-/** The parts of a period's reading from which the rows are made. */
+/** What the rows of sales are made from: a part of all that was read of a check-in period. */
 export type Sold = Pick<
   PeriodReading,
   'allInv' | 'done' | 'lines' | 'pays' | 'earlier' | 'spiff' | 'visits' | 'terms' | 'unread'
@@ -18,7 +18,7 @@ export interface SalesRow extends Placed {
   called: string | null
   /** The documents, each with its id and its number (`no`), or its date if it has no number. */
   docs: { no: string; id: string }[]
-  /** The distributor's share, the incentive billed into the prices, and both together. */
+  /** The distributor's share, the share for payouts to the store's people, and both together. */
   net: number
   inc: number
   amt: number
@@ -26,7 +26,7 @@ export interface SalesRow extends Placed {
   pay: string
 }
 
-/** The rows of a period, with the incentive that the stores' people were paid. */
+/** What was sold in a check-in period, call by call, and the incentive that the stores' people were paid. */
 export interface Sales {
   rows: SalesRow[]
   /** How many calls there were, and how many of them have no row. Documents without a call in this period count as a call, too. */
@@ -35,7 +35,7 @@ export interface Sales {
   /** The incentive that each store's people were paid, by the store's id. That of the manufacturers is in `paidOem`, all other in `paidBy`. */
   paidBy: Map<string, number>
   paidOem: Map<string, number>
-  /** The sums of `paidBy` and of `paidOem`, for the stores that have a row. */
+  /** What the people of all stores with a row were paid: the manufacturers' incentive (`paidOemShown`), and all other (`paidShown`). */
   paidShown: number
   paidOemShown: number
   /** The ids of stores whose people were paid incentive, but that have no row, each with the sum. */
@@ -50,7 +50,7 @@ export interface Sales {
 const earliest = (times: (string | null | undefined)[]): string | null =>
   times.flatMap(time => time || []).sort()[0] ?? null
 
-/** Makes the rows of a period, with their sums. `internal`: the throw-away accounts, by id. Their calls get no rows, only sums. */
+/** Makes the rows of a period's sales, with their sums. `internal`: the throw-away accounts, by id. Their calls get no rows, only sums. */
 export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal: ReadonlyMap<string, string>): Sales {
   const allCalls = allRows(d, accts).sort(bySeq)
   const storeCalls = allCalls.filter(row => !internal.has(row.account_id))

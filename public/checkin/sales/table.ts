@@ -3,7 +3,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { dateCell, docLink, paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import type { Sales, SalesRow } from './rows.ts'
 
-/** The table's head and body. */
+/** The head and the body of a table of sales. */
 export function salesRowsHtml({ rows, paidBy, paidOem }: Sales, territory: string | null): Markup {
   // The ids of the stores that have a row already.
   const alreadyShown = new Set<string>()

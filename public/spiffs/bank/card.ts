@@ -10,7 +10,7 @@ import { heldNote, otherWeekNote, pasteTable } from './table.ts'
 function pasteCard(week: string): Markup {
   const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id))
   setLists([{ territory_id: page.TERR!.id, rows }])
-  // The sums by how they are paid, by the kind of incentive, and the total.
+  // The sums of the payouts: by way of payment, by kind of incentive, and all together.
   const { card, check, spiff, oem, rebate, all } = totalsOf(rows)
   const figure = (words: string, amount: number) => html`<span>${words} <b>${money(amount)}</b></span>`
   return html`<div class="head">

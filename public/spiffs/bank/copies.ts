@@ -18,7 +18,10 @@ export const setLists = (lists: BankList[]): void => {
   shownLists = lists
 }
 
-/** For each week that was copied on this page: what was known of earlier copies just before. It stays there for the person who pastes the list. */
+/**
+ * For each week whose payouts were copied on this page: what the page said of earlier copies just before. It goes on saying that, for the person who
+ * pastes the list.
+ */
 const notesBefore = new Map<string, EarlierCopy[][]>()
 
 /**
@@ -28,8 +31,8 @@ const notesBefore = new Map<string, EarlierCopy[][]>()
 const isAsCopied = ({ is_here, was, now }: EarlierCopy): boolean => is_here && was === now
 
 /**
- * Records in the database that these lists are copied. It comes before the copy itself, or nobody could tell later what the bank has had. Returns
- * null, or the error.
+ * Records in the database that the lists on the page are copied for the bank. It comes before the copy itself, or nobody could tell later what the
+ * bank has had. Returns null, or the error.
  */
 export async function noteCopy(): Promise<string | null> {
   const p_lists = shownLists.map(({ territory_id, rows }) => ({
@@ -101,7 +104,7 @@ function copiesHtml(copied: EarlierCopy[]): Markup {
   }`
 }
 
-/** Says who has copied these payouts before. Only people know whether the bank has had them: a list may be copied just to look it over. */
+/** Says who has copied the week's payouts before. Only people know whether the bank has had them: a list may be copied just to look it over. */
 export function copiedNote(): Markup | false {
   // The notes as they were before each copy that was made on this page.
   const earlier = (notesBefore.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)

@@ -6,7 +6,7 @@ import type { CashClaim, Payout } from '../state.ts'
 
 /** A row of the list for the bank: what one person gets, in dollars, by one method and for one type of incentive. */
 export interface PayRow {
-  /** The payee, the type and the method. */
+  /** The payee, the type and the method, as one text. */
   key: string
   /** The id of the person, or the name on the payment if it has none. */
   payee: string
@@ -31,7 +31,7 @@ export const forPaste = ({ method }: Pick<Payout, 'method'>): boolean => method 
 export const payeeOf = ({ employee_id, payee_name }: Pick<Payout, 'employee_id' | 'payee_name'>): string =>
   employee_id ?? payee_name
 
-/** The number of somebody's card; blank if what was typed there can't be one. */
+/** The number of the card on which somebody gets their payouts; blank if what was typed for it can't be one. */
 export function accountOf(person: Payout['rn_account_employees']): string {
   const written = person?.account_number?.trim() ?? ''
   return isPayoutAccount(written) ? written : ''

@@ -36,7 +36,7 @@ export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: Pay
   </table>`
 }
 
-/** Warns of payouts from a time when the distributor's weeks ended on another weekday. The bank may have had them with the list of that day. */
+/** Warns of payouts from a time when the distributor's weeks ended on another weekday. The bank may have had them with the list of such a week. */
 export function otherWeekNote(lines: Payout[], week: string): Markup | false {
   const others = lines.filter(line => forPaste(line) && line.rn_spiff_runs.week_ending !== week)
   // By week ending: the payouts that are filed under that week.

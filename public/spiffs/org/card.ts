@@ -19,7 +19,7 @@ const territoryCell = ({ terr }: TerritoryPayouts) =>
 
 const amountCell = (amount: number) => html`<td class="n">${!!amount && money(amount)}</td>`
 
-/** The sums by how they are paid, by the kind of incentive, and the total. */
+/** Cells with the sums of some payouts: by way of payment, by kind of incentive, and all together. */
 function sumCells(rows: PayRow[]): Markup {
   const { card, check, spiff, oem, rebate, all } = totalsOf(rows)
   return html`${[card, check, spiff, oem, rebate].map(amountCell)}<td class="n"><b>${rows.length ? money(all) : '—'}</b></td>`
