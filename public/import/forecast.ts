@@ -1,4 +1,4 @@
-// Tells what an import would do to the prices in force. The import itself finds out with the same functions whether a price changes.
+// Tells what importing a price workbook would do to the prices in force. The import itself finds out with the same functions if a price changes.
 import type { Row } from '../data/index.ts'
 import { toCents } from '../session/index.ts'
 import type { Member, Parsed } from './workbook/read.ts'
@@ -64,8 +64,8 @@ export function inForceBy(
 }
 
 /**
- * Product ids by part number and by short number. A part number goes before a short one; of several products with the same short one, the first
- * counts.
+ * Product ids by part number and by short number. If a short number is also another product's part number, it means that other product. If several
+ * products have the same short number, it means the first of them.
  */
 export function bySpelling(products: (Spelled & { id: string })[]): Map<string, string> {
   const ids = new Map(products.map(({ part_no, id }) => [part_no, id]))

@@ -10,7 +10,7 @@ export const page = {
   ME: null as Partial<Profile> | null,
   /** The chosen workbook with the cells of its tabs. They are kept, because what they mean is worked out anew after every choice on the page. */
   BOOK: null as { file: File; sheets: Sheet[] } | null,
-  /** The file that the unticked tabs belong to. */
+  /** The name, size and time of the file that the unticked tabs belong to. */
   TAB_FILE: '',
   /** Unticked tabs, as the workbook spells them. */
   TAB_OFF: new Set<string>(),

@@ -4,15 +4,16 @@ import { addStyle, element, html, showAboveAll } from '../theme/index.ts'
 import css from './bar.css?inline'
 import { heldRemark, offlineRemark, sentRemark, staleRemark, type Remark } from './words.ts'
 
-/** What the bar says while the backend doesn't answer; null while it does. */
+/** What the status bar says while the backend doesn't answer; null while it does. */
 let offline: Remark | null = null
-/** Whether the application's files come from the worker's copy, because their server doesn't answer. */
+/** Whether the application's files come from the service worker's copy, because their server doesn't answer. */
 let serverStale = false
 /**
- * A counter that goes up with each new remark and with each repaint that is planned. A planned repaint is dropped if the counter has changed by then.
+ * A counter that goes up with each new remark of the status bar, and with each repaint that is planned. A planned repaint is dropped if the counter
+ * has changed by then.
  */
 let hideAt = 0
-/** How often the bar has said what became of sent work. A repaint that began before the latest of these messages leaves it on the screen. */
+/** How often the status bar has said what became of sent work. A repaint that began before the latest of these messages leaves it on the screen. */
 let resultCount = 0
 /**
  * What `resultCount` was when a repaint was last asked for. If the bar has said since then what became of sent work, the repaint leaves that on the
@@ -40,7 +41,7 @@ function theBar(): HTMLElement {
   return bar
 }
 
-/** Scrolls by as much as the bar has grown, so that the box which somebody is about to press stays under the finger. */
+/** Scrolls by as much as the status bar has grown, so that the box which somebody is about to press stays under the finger. */
 function holdPlace(by: number): void {
   /** What scrolls: the card that fills the screen, or else the page. */
   const shown =
@@ -57,7 +58,7 @@ function paint(remark: Remark | null): void {
   bar.textContent = remark.text
 }
 
-/** Shows one remark: unsent work first, because it can be lost; then old data, which somebody may act on; old files last. */
+/** Shows one remark in the status bar: unsent work first, because it can be lost; then old data, which somebody may act on; old files last. */
 async function repaint(): Promise<void> {
   resultCountBefore = resultCount
   looksAgain = true
@@ -71,11 +72,11 @@ async function repaint(): Promise<void> {
   isLooking = false
   if (resultCount !== resultCountBefore) return
   paint(heldSummary?.held ? heldRemark(heldSummary, !!offline) : (offline ?? (serverStale ? staleRemark : null)))
-  // Repainted each minute: the work grows older, and the browser may delete it without telling anybody.
+  // While work is held, the bar is repainted each minute: it says how old the work is, and the browser may delete the work without telling anybody.
   if (heldSummary?.held) repaintAfter(60_000)
 }
 
-/** Repaints after a while, unless something newer was said by then. */
+/** Repaints the status bar after a while, unless it says something newer by then. */
 function repaintAfter(ms: number): void {
   const mine = ++hideAt
   setTimeout(() => {

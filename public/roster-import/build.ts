@@ -6,7 +6,7 @@ import { gather } from './paid.ts'
 import { planOf, type Kind } from './plan/plan.ts'
 import { changed, page } from './state.ts'
 
-/** Where the device keeps the rep's choices for this territory. */
+/** Where the device keeps which store each dealership is, as the rep has chosen for this territory. */
 const choicesKey = () => `rn.bankMap.${page.TERR}`
 
 /** Reads which store each dealership is, as the rep has chosen on this device. */

@@ -24,13 +24,13 @@ export interface PaidPerson {
   /** The payout account; of somebody who was paid without one, the name. */
   key: string
   name: string
-  /** The payout account; null if the sheet names none. */
+  /** The payout account; null if the bank's sheet names none. */
   acct: string | null
-  /** The dealerships where the person works, as the sheet spells them. */
+  /** The dealerships where the person works, as the bank's sheet spells them. */
   dealers: string[]
   /** The day of the person's latest payment. */
   last: string
-  /** The place of the person's latest payment on the sheet. Of two payments on one day, the later row counts. */
+  /** The place of the person's latest payment on the bank's sheet. Of two payments on one day, the later row counts. */
   lastRow: number
   /** What the import would write about the person. */
   data: PersonData
@@ -50,8 +50,8 @@ export interface PaidSummary {
   /** The names on payments that have come back. */
   returned: string[]
   /**
-   * Null if the sheet tells which payments have come back. Otherwise the names on payments above zero, and on those below it, even if the rep has
-   * already said which of them came back.
+   * Null if the bank's sheet tells which payments have come back. Otherwise the names on payments above zero, and on those below it, even if the rep
+   * has already said which of them came back.
    */
   unclear: { above: string[]; below: string[] } | null
   /** How many payments have no date. */
@@ -71,7 +71,7 @@ const addressOf = ({ street, city, state, zip }: Line): Address => ({
 
 const noAddress: Address = { address: null, city: null, state: null, postal_code: null }
 
-/** Finds the payout account on a line of the sheet; null if there is none. */
+/** Finds the payout account on a line of the bank's sheet; null if there is none. */
 type AccountOf = (line: Line) => string | null
 
 /** Finds the payout account on a line. An account that was typed as a number has lost its leading zeros, but another line may have it whole. */
@@ -137,11 +137,11 @@ function contactFinder(tabs: Tab[], accountOf: AccountOf): (acct: string | null,
 }
 
 /**
- * Everybody paid since a day, or ever, in the order in which the sheet first names them. `chosen`: on which side of zero the payouts are, as somebody
- * has said for a sheet that doesn't tell.
+ * Everybody paid since a day, or ever, in the order in which the bank's sheet first names them. `chosen`: on which side of zero the payouts are, as
+ * somebody has said for a sheet that doesn't tell.
  */
 export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Side | null = null): PaidSummary {
-  // How many payments or people there are of each kind, as `PaidSummary` describes them.
+  // How many payments count, how many have a social security number or no date, and how many people are on a contact tab.
   const counts = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }
   // The names on payments with something else in place of the payout account, and on payments that have come back.
   const others: string[] = []
@@ -158,7 +158,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
   // Everybody who was paid, by their key. `home`: the address that stands on a payment.
   const people = new Map<string, Omit<PaidPerson, 'data'> & { home: Address }>()
   const lines = linesOf(tabs, 'payments')
-  // On which side of zero the payouts are, if the sheet tells.
+  // On which side of zero the payouts are, if the bank's sheet tells.
   const sideTold = sideOfPayouts(lines)
   // On which side of zero the payouts are; null if nobody can tell.
   const payoutSide = sideTold ?? chosen

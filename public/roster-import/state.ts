@@ -10,15 +10,15 @@ export const page = {
   ME: null as Partial<Profile> | null,
   /** The territories that this person may work on. */
   TERRS: [] as Territory[],
-  /** The territory that is drawn; null until its accounts and their people were read. */
+  /** The territory that is drawn; null until its stores and their people were read. */
   TERR: null as string | null,
-  /** The territory's accounts, also retired ones. */
+  /** The territory's stores, also retired ones. */
   ACCTS: [] as Account[],
   /** The people on file at the territory's stores. */
   ROSTER: [] as Person[],
   /**
-   * The workbook's tabs. They are kept, so that the file need not be read again for another date or territory. `payoutSide`: on which side of zero
-   * the payouts are, as the rep has said where the sheet doesn't tell.
+   * The tabs of the bank's workbook. They are kept, so that the file need not be read again for another date or territory. `payoutSide`: on which
+   * side of zero the payouts are, as the rep has said where the workbook doesn't tell.
    */
   BOOK: null as { file: string; tabs: Tab[]; payoutSide: Side | null } | null,
   /** Who was paid, by the workbook; null until one was read. */
@@ -29,7 +29,7 @@ export const page = {
   MAP: {} as DealerChoices,
   /** Whom the rep has ticked, and what new people are added as, such as advisors. Every new plan takes this over. */
   KEEP: new Map() as PlanChoices,
-  /** What the import would do with each person, by account. */
+  /** What the import would do: an entry for each store and each person who was paid there. */
   PLAN: [] as PlanEntry[],
 }
 

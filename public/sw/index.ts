@@ -37,7 +37,7 @@ worker.addEventListener('message', event => {
 /** The paths of a backend that has the same address as the files. Its answers belong to one person, and must not be kept. */
 const backendPath = /^\/(rest|auth|functions)\/v1\//
 
-/** These pages only lead on to another one, which asks the server itself. */
+/** Pages that only lead on to another one. For them, the server isn't asked for its version: that is done when the other page opens. */
 const leadsOn = /^\/(index\.html|tracker\.html)?$/
 
 worker.addEventListener('fetch', event => {
@@ -61,7 +61,7 @@ async function askVersion(): Promise<Version | null> {
   }
 }
 
-/** Downloads a version. If a download is under way already, this only waits for its end. */
+/** Downloads a version of the application. If a download is under way already, this only waits for its end. */
 async function downloadVersion(version: Version | null): Promise<void> {
   if (!version) return
   try {

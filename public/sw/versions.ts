@@ -25,7 +25,7 @@ const longestSilence = 15_000
 
 const openCache = () => caches.open(RN_CACHE)
 
-/** The versions on this device; the one in use comes first. */
+/** The versions of the application on this device; the one in use comes first. */
 const versions = async (): Promise<StoredVersion[]> => (await (await openCache()).match('versions'))?.json() ?? []
 
 const storeVersions = async (kept: StoredVersion[]) =>
@@ -87,7 +87,7 @@ export async function latestVersion(): Promise<Version> {
   return { mark, files }
 }
 
-/** Downloads a version and takes it into use. Files that an earlier try has fetched are on the device already. */
+/** Downloads a version of the application and takes it into use. Files that an earlier try has fetched are on the device already. */
 export async function installVersion(version: Version): Promise<void> {
   /** The cache with the files of all versions, and the versions that are on this device. */
   const [files, kept] = [await openCache(), await versions()]

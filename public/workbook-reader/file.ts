@@ -95,7 +95,7 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
   }
 }
 
-/** What the page sends to this thread, and what it gets back. `says`: how far the reading is, in words. */
+/** What the page sends to the thread that reads workbooks, and what it gets back. `says`: how far the reading is, in words. */
 export type ToReader = { known: Known } | { file: File }
 export type FromReader = { says: string } | { reading: FileReading }
 
@@ -105,7 +105,7 @@ export type ReadFile = (file: File, say: (words: string) => void) => Promise<Fil
 export function fileReader({ products, weekEndsOn, today }: Known): ReadFile {
   rnSetWeekEnd(weekEndsOn)
   const productsBySpelling = partLayers(products)
-  /** The key of each part number that was asked for, by the number as it is written. */
+  /** The keys that were found so far, by part number as written. All spellings of a product have the same key. */
   const keys = new Map<string, string>()
   // A key is asked for at every cell of a runsheet, so known ones are kept.
   const keyOf = (part: string) => {

@@ -22,7 +22,7 @@ interface Identity {
   year: number | null
 }
 
-/** An account number without its leading zeros. */
+/** A store's number without its leading zeros. */
 export const withoutZeros = (number: CellValue): string =>
   String(number ?? '')
     .trim()
@@ -44,14 +44,14 @@ const normalized = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCas
 
 /**
  * The workbook's store: by its name, then by its number, then by the file's name. Of several stores with the same name, the number tells which it is.
- * `noOf`: the accounts' numbers, by the accounts' ids.
+ * `noOf`: the stores' numbers, by the stores' ids.
  */
 export function accountOf(
   { name, no, stem }: Identity,
   accts: Account[],
   noOf: Map<string, string>,
 ): Account | undefined {
-  /** Whether an account is another store, whatever its name: both account numbers are known, and differ. */
+  /** Whether a store is another one than the workbook's, whatever its name: both have a number, and the numbers differ. */
   const isOther = ({ id }: Account) => !!custKey(no) && ![custKey(no), ''].includes(custKey(noOf.get(id)))
   const accountsNamed = (wanted: string) =>
     accts.filter(account => wanted && normalized(account.name) === normalized(wanted) && !isOther(account))

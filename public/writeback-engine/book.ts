@@ -5,8 +5,8 @@ export type { CellObject, WorkBook, WorkSheet }
 export type CellValue = CellObject['v'] | null
 
 /**
- * Reads a workbook: the cells of each sheet, row by row, with their formulas, even formulas that were saved without their result. The text of an
- * error says why the workbook can't be read, as the end of a sentence.
+ * Reads a workbook: the cells of each sheet, row by row, with their formulas, even formulas that were saved without their result. If the workbook
+ * can't be read, the error's text says why, to go behind “could not read it”.
  */
 export type Reader = (bytes: Uint8Array<ArrayBuffer>) => Promise<WorkBook>
 

@@ -80,8 +80,8 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
 }
 
 /**
- * The rows below the calls that are free for new ones. A call takes two rows, and this answers the upper one of each pair. In the template, the lower
- * one has formulas that wait for the counts.
+ * The rows below the calls that are free for new ones. A call takes two rows, and this answers the upper one of each pair. In the runsheet template,
+ * the lower one has formulas that wait for the counts.
  */
 export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp: (row: number) => boolean): number[] {
   /**

@@ -17,11 +17,11 @@ import { entryText, readZip } from './zip.ts'
 
 /** What is needed to update a card, besides the workbook itself. */
 export interface Context extends Rules {
-  /** The accounts of the territory whose cards are updated. */
+  /** The stores of the territory whose cards are updated. */
   accts: Account[]
-  /** The accounts' numbers, without their leading zeros, by the accounts' ids. */
+  /** The stores' numbers, without their leading zeros, by the stores' ids. */
   noOf: Map<string, string>
-  /** The calls at these accounts that were made in Fieldhand. */
+  /** The stores' calls that were made in Fieldhand. */
   visits: Visit[]
   /** Set if nothing is to be written: the report then tells what would be. */
   dry?: boolean

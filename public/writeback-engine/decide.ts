@@ -90,7 +90,7 @@ export function decide(
   return { ...planned, adds, fills, hidden, callsElsewhere, held, added, isFull: newOnes.length === grid.slots.length }
 }
 
-/** The call on the card that this one probably is: its date is the same, or up to `near` days earlier. */
+/** The call on the card that `v` probably is: its date is the same, or up to `near` days earlier. */
 const callNear = (v: Visit, calls: Call[], near: number): Call | undefined =>
   calls.find(({ iso, mayBe }) => {
     const days = isoToSerial(v.visit_date) - isoToSerial(iso)

@@ -43,7 +43,7 @@ export interface Grid extends Places {
   isUnclear: boolean
   /** The columns that have a part. */
   headers: Heading[]
-  /** The keys of the calls on the card (`callKey`). */
+  /** The keys of the calls on the card, made from the date and the week (`callKey`). */
   existing: Set<string>
   /** The row of the last call that has a date or a week. */
   lastRow: number

@@ -21,7 +21,7 @@ export interface Visit {
   /** The last day of the week under which the call is booked. */
   week_ending: string | null
   lines: VisitLine[]
-  /** Parts that are still to be delivered, all or some of them: they are written once the call is complete. */
+  /** Parts of which something is still to be delivered. Their figures are written once the call is complete. */
   waiting?: string[]
 }
 

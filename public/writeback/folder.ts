@@ -76,7 +76,7 @@ async function pickFolder(): Promise<void> {
   }
 }
 
-/** Whether a file is a card. Rollups and templates are kept in the same folder, and Excel puts a "~$" file beside each workbook that is open. */
+/** Whether a file is a card. Summaries and templates are kept in the same folder, and Excel puts a "~$" file beside each workbook that is open. */
 const isCard = (name: string) => /\.xlsx$/i.test(name) && !/^~\$|prototype|rollup|template|master/i.test(name)
 
 /** Writes the calls and figures that are missing into all cards in the chosen folder. */

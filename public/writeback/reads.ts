@@ -1,4 +1,4 @@
-// Reads the calls and accounts for an update of the cards, as they are on file just now. If half of them were missing, or came from the device's
+// Reads the stores and their calls for an update of the Excel cards, as they are on file just now. If some were missing, or came from the device's
 // older copy, a call could get onto another store's card, or older counts onto the right one.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client } from '../page/index.ts'
@@ -10,7 +10,7 @@ function dataOrThrow<T>(reading: ReadResult & { data: T }): T {
   return reading.data
 }
 
-/** Reads a territory's accounts, and their calls from the day `from` on. */
+/** Reads a territory's stores, and their calls from the day `from` on. */
 export async function readTerritory(
   territory: string,
   from: string,

@@ -38,7 +38,7 @@ export async function run(chosen: Card[]): Promise<void> {
   await withViewLocked('choices', async () => {
     tell('msg', `Reading ${counted(cards.length, 'card')}…`, 'ok')
     try {
-      /** The territory's accounts and their calls. */
+      /** The territory's stores and their calls. */
       const read = await readTerritory(territory, from)
       await rnLoadCanon(client)
       // Without the catalogue, a part that the card spells differently would get a second column.

@@ -65,7 +65,7 @@ export interface ReviewedCard extends CardReading {
 
 export type ReviewRow = SkippedFile | ReviewedCard
 
-/** `account_no`: the number of an account that this import has made, because its settings may not be saved yet. */
+/** `account_no`: the customer number of an account that this import has made. Its settings, which hold the number, may not be saved yet. */
 export type KnownAccount = Account & { account_no?: string }
 
 /** What cards are compared with: all that the page knows of the accounts. */

@@ -9,7 +9,7 @@ import type { Imported } from '../runsheet/visits.ts'
 
 const commaList = (parts: string[]) => parts.join(', ')
 
-/** Says how many shelf lines were imported and priced, what was removed, and whose incentives have stayed (`held`). */
+/** Says how many shelf lines were imported and priced, what was removed, and which parts have kept their incentives (`held`). */
 export function shelfNotes(
   { shelf, priced, unpriced }: Pick<CardReading, 'shelf' | 'priced' | 'unpriced'>,
   { gone, held }: ShelfImport,

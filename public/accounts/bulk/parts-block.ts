@@ -74,7 +74,7 @@ function paintHint(at: HTMLElement): void {
         : name
 }
 
-/** Listens for answers to the questions. Called once for each review, because the element around the questions stays when they are redrawn. */
+/** Listens for answers about unknown part numbers. Called once for each review: the element around the questions stays when they are redrawn. */
 export function wireUnknownParts(): void {
   const host = $('unknownParts')
   host.addEventListener('input', ({ target }) => {

@@ -118,7 +118,7 @@ function drawRows(): void {
   drawShared()
 }
 
-/** Draws the whole review. `clear`: what the button “Choose different files” does. */
+/** Draws the whole review of the dropped files. `clear`: what the button “Choose different files” does. */
 export function renderCards(clear: () => void): void {
   draw($('bulkOut'), html`${bulk.CARDS.length > 0 && cardReview()}${renderEquipment()}`)
   wireEquipment()

@@ -71,8 +71,8 @@ export async function makeAccount(row: ReviewedCard): Promise<string | null> {
 }
 
 /**
- * Which of the card's settings are written, and which stay as somebody has set them (`keptNames`). `stored`: the settings on file now. What has changed
- * there since the review is never replaced, because nobody here has seen it.
+ * Which of the card's settings are written, and which stay as somebody has set them (`keptNames`). `stored`: the settings on file now. What has
+ * changed there since the review is never replaced, because nobody here has seen it.
  */
 function settingsToWrite(
   row: ReviewedCard,

@@ -5,18 +5,18 @@ import { hideMachines } from './draw.ts'
 import { equipment, machineWith, takeRegister, type Register } from './state.ts'
 import type { Place } from './words.ts'
 
-/** The answer to an act that was carried out. */
+/** The answer when machines were lent, returned or deleted, for instance. */
 interface ActDone {
   /** The locations whose stock the machines left or joined. */
   stock: Place[]
 }
 
-/** The answer to an act that was refused, or that got no answer. */
+/** Why a change of machines was refused, or got no answer. */
 interface ActFailed {
   why: string
-  /** No answer came: the act may have happened all the same. */
+  /** No answer came: the change may have been made all the same. */
   isUnsure?: boolean
-  /** Which step of the act was refused, if the database names it: `stock` for instance. */
+  /** Which step of the change was refused, if the database names it: `stock` for instance. */
   step?: string | null
 }
 
@@ -29,10 +29,10 @@ export const readRegister = async (account: string) => {
   return { ...answer, data: answer.data as unknown as Register | null }
 }
 
-/** After an act without an answer: tells the person what became of it, once the machines could be read again. */
+/** If no answer came to a change of machines: tells the person what became of it, once the machines could be read again. */
 let unansweredAct: { account: string; say: (register: Register) => unknown } | null = null
 
-/** Reads the register when the card opens, and after an act without an answer, as soon as there is signal. */
+/** Reads a store's machines and their papers: when the card opens and, if no answer came to a change, as soon as there is signal. */
 export const loadRegister = newest(
   (account: string, _isOpening?: boolean) => readRegister(account),
   async ({ data, error }, account, isOpening?) => {
@@ -51,8 +51,8 @@ export const loadRegister = newest(
 type Act = Parameters<Client['rpc']>[0] & `rn_equipment_${string}`
 
 /**
- * Sends one act, and takes over the machines and papers that it answers with. `outcome`: says what became of the act, if its answer is lost and the
- * machines are read later.
+ * Has the database change something about machines, and takes over the machines and papers that it answers with. `outcome`: says what became of the
+ * change, if the answer is lost and the machines are read later.
  */
 export async function act(
   name: Act,
@@ -69,7 +69,7 @@ export async function act(
     }
     return { why: whyFailed(answer), isUnsure: !answer.status, step: answer.error.details }
   }
-  // `changed` holds the ids of machines that others have changed since this page read them. With any, the act was not carried out.
+  // `changed` holds the ids of machines that others have changed since this page read them. If there are any, nothing was done.
   const { changed, stock, ...register } = answer.data as unknown as Register & ActDone & { changed: string[] }
   const parts = changed.map(id => machineWith(id)?.part_no).join(', ')
   loadRegister.outdate()

@@ -1,4 +1,4 @@
-// If a new machine, agreement or receipt was sent and no answer came, finds out whether it was saved before the form for the next one opens.
+// Before the form for a new machine, agreement or receipt opens, finds out whether the last one was saved, if no answer came when it was sent.
 import { eqSay, readRegister } from './acts.ts'
 import { equipment, takeRegister, type Register } from './state.ts'
 

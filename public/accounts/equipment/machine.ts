@@ -28,7 +28,7 @@ async function saveFields(machine: Machine, values: Partial<Pick<Machine, Field 
   return { why, isOthers: !!other }
 }
 
-/** The last save of a box. The next one waits until it has ended. */
+/** The last save of a machine's description or serial number. The next one waits until it has ended. */
 let lastWrite: Promise<unknown> = Promise.resolve()
 
 /**

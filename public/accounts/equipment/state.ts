@@ -13,7 +13,7 @@ export type Agreement = Row<'rn_equipment_agreements'>
 /** The receipt for machines that came back from the store. */
 export type Receipt = Row<'rn_equipment_returns'>
 
-/** A store's machines and their papers, as the database answers when they are read and after each act. */
+/** A store's machines and their papers, as the database answers when they are read and after each change. */
 export interface Register {
   machines: Machine[]
   agreements: Agreement[]

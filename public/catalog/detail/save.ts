@@ -111,7 +111,7 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
     const row = page.KIT!.find(row => row.id === id)
     return row && { component_part_no: row.component_part_no, qty: row.qty }
   }
-  /** A quantity is changed only while its row still has the same part: an import of the master sheet may have put another part there. */
+  /** A quantity is changed only while its row still has the same part: an import of the price workbook may have put another part there. */
   const ofItsPart = (now: { component_part_no: string; qty: number }, known: ReturnType<typeof knownAs>) =>
     known && 'qty' in changesOf(now, known)
       ? { ...known, ...asSeen({ component_part_no: known.component_part_no }) }

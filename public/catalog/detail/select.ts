@@ -22,7 +22,7 @@ export async function selectProduct(id: string): Promise<void> {
   if (page.FORM_OF !== id || page.KIT === null) await openContents(id)
 }
 
-/** Asks before another product replaces unsaved work; false to stay. */
+/** Asks before another product replaces unsaved work. Answers false if the form has to stay as it is. */
 async function leaveDetail(): Promise<boolean> {
   if (!page.SEL || !detailDirty()) return true
   const answers = { ok: 'Save and carry on', cancel: 'Stay on this part' }

@@ -3,7 +3,7 @@ import { exactPart } from '../../session/index.ts'
 
 /** One part of a kit, as it is typed. */
 export interface KitLine {
-  /** Made with the line, so that a line that is sent twice is still one row. */
+  /** Made together with the line, so that a line that is sent twice is still one row of the database. */
   id: string
   part: string
   qty: string

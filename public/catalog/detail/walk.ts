@@ -54,7 +54,7 @@ async function saveAndNext(): Promise<boolean> {
     return page.SEL?.id === next.id
   }
   if (isSaved) tellSave('Saved — that was the last one in this list.', 'ok', false)
-  // Takes the cursor out of the form: somebody who types on without looking would change this product.
+  // No other product opens, so the cursor leaves the form: somebody who types on without looking would change this product.
   if ($('form').contains(document.activeElement)) $('save').focus({ preventScroll: true })
   return false
 }

@@ -56,7 +56,7 @@ function sayCount(found: Product[]): void {
   )
 }
 
-/** Lets a long run of part numbers break after its slashes. */
+/** Lets a long line of part numbers, with slashes between them, break after each slash. */
 const breakable = (contents: string | null) =>
   (contents ?? '').split('/').map((part, i) => html`${i > 0 && html`/<wbr>`}${part}`)
 

@@ -4,7 +4,7 @@ import type { Product } from '../state.ts'
 
 const inOneSpelling = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
-/** Whether two lists have the same name. Capitals and blanks don't count, because accounts and workbooks find their list by name. */
+/** Whether two price lists have the same name. Capitals and extra blanks don't count, because imports ignore them when they look for a list. */
 export const sameName = (one: string, other: string): boolean => inOneSpelling(one) === inOneSpelling(other)
 
 type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>

@@ -142,7 +142,7 @@ async function write(part_no: string, prices: ReturnType<typeof typedPrices>): P
     size: text('size'),
     case_qty: caseSize(box('case_qty').value),
   }
-  // What the row gets besides when it is first made.
+  // What the product's row also gets, but only when it is first made.
   const rest = { distributor_id: page.ME!.distributor_id!, is_kit: false }
   const made = await saveRows(client, 'rn_products', [{ key: { id }, now, known: sent, rest }])
   if (made.error) return `Failed: ${made.error.message}`

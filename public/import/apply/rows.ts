@@ -27,8 +27,8 @@ export interface Columns {
   /** The columns that a blank cell in the workbook never empties. */
   KEEP_COLS: Column[]
   /**
-   * Whether kit contents are written at all. If the workbook has no column of descriptions, nobody can tell real contents from a repeated
-   * description.
+   * Whether kit contents are written at all. The column of contents may only repeat a product's description. If the workbook has no column of
+   * descriptions, nobody can tell.
    */
   judgesKits: boolean
 }
@@ -184,7 +184,7 @@ export function componentRows(
   return { rows, clashes }
 }
 
-/** Whether the prices have a start date. Then they are added beside those in force, and only where something changes. */
+/** Whether the imported prices have a start date. Then they are added beside those in force, and only where something changes. */
 export const isDated = ({ withPricing, priceFrom }: Parsed): boolean => withPricing && priceFrom !== BASELINE_FROM
 
 /** The rows that say which products are on which lists, with their prices. `plan`: how many are new, change or stay as they are. */

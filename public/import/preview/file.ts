@@ -10,7 +10,7 @@ import type { Spelled } from '../workbook/spelling.ts'
 import { spreadMerged, tabsOf, type Sheet } from '../workbook/tabs.ts'
 import { showImpossible, showProblem } from './preview.ts'
 
-/** Counts how often a reading was asked for. A newer one drops the one that is under way. */
+/** Counts the readings of a file. A newer one drops the one that is under way. */
 let lastRequest = 0
 let fileBeingRead: File | null = null
 
@@ -22,7 +22,7 @@ function noteRequest(file: File | null): number {
   return (lastRequest += 1)
 }
 
-/** Drops a reading that is under way. */
+/** Drops the reading of a file that is under way. */
 export const dropReading = (): void => void noteRequest(null)
 
 /** Reads a file that somebody has just chosen. Prices that were read for the file before are forgotten. */

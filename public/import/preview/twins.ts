@@ -9,7 +9,7 @@ import type { Spelled } from '../workbook/spelling.ts'
 export const unchosenTwins = ({ notes: { twins } }: Parsed): string[] =>
   [...twins.keys()].filter(written => !page.MEANT.has(written))
 
-/** Takes each number for the part on file that it resembles. Where it resembles several, somebody has to choose. */
+/** Takes each new number for the part on file that differs from it only by leading zeros. If several do, somebody has to choose. */
 export function chooseOnFile({ notes: { twins } }: Parsed): void {
   for (const [written, [twin, ...others]] of twins) if (!others.length) page.MEANT.set(written, twin!.part_no)
 }

@@ -61,7 +61,7 @@ export const isPartHeading = (text: string): boolean =>
 /** The headings of columns that hold figures. */
 const figureKeys = new Set<Key | undefined>(['price', 'case_qty', 'advi', 'tech', 'size_oz', 'treat'])
 
-/** Like `keyOf`, but all headings of prices count as one. */
+/** What a heading means; undefined for an unknown heading. All headings of prices count as `price`. */
 const kindOf = (heading: string): Key | undefined => {
   const key = keyOf(heading)
   return key && columnKind(key)
@@ -83,8 +83,8 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
   const isRenamed = current.some((before, i) => figureKeys.has(kindOf(before)) && /\p{L}/u.test(texts[i]!))
   /** Whether the row holds headings. */
   const isHead = named.has('part_no') && (texts.filter(keyOf).length > 1 || (isRenamed && current.some(isPart)))
-  // Whether a heading of the first table is over another column in this table. Prices of two years count as one kind of heading: if this table lacks
-  // one of them, the other has not moved.
+  // Whether a heading of the first table is over another column in this table. A price that is over a column of prices in both tables hasn't moved:
+  // the prices of several years may be side by side.
   const isMoved = (heading: string) =>
     !!keyOf(heading) &&
     texts.some((text, i) => kindOf(text) === kindOf(heading) && kindOf(first[i]!) !== kindOf(heading))

@@ -157,11 +157,11 @@ export function readTabs(
     },
   }
   /**
-   * Functions that look up a number of the workbook in the catalogue. `fold`: one from a matrix. `spelled`: one with other capitals or blanks.
-   * `twinsOf`: parts that differ from it only by leading zeros.
+   * Functions that look up a part number of the workbook in the catalogue. `fold`: one from a tab that is priced for one group of dealers. `spelled`:
+   * one with other capitals or blanks. `twinsOf`: parts that differ from it only by leading zeros.
    */
   const [fold, spelled, twinsOf] = [foldOnto(catalogue), asSpelled(catalogue), twinsIn(catalogue)]
-  /** The catalogue's part number for one of the workbook. */
+  /** The catalogue's part number for one of the workbook. If some on file differ only by leading zeros, it is the one that somebody has chosen. */
   const partOf = (written: string) => {
     const part = spelled(written)
     const twins = twinsOf(part)
@@ -265,7 +265,7 @@ function readList(
   /** What the columns of the tab's first table hold. */
   const first = columnsOf(tab.headings, from)
   let [headings, columns] = [tab.headings, first]
-  /** Notes that the workbook has the columns of the present table. */
+  /** Notes in `seenCols` what the columns of the table that is being read hold. */
   const noteColumns = () => columns.at.forEach((_, key) => seenCols.add(columnKind(key)))
   noteColumns()
   const isMatrix = tab.kind === 'matrix'
@@ -379,7 +379,7 @@ function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
 /** What the prices of a tab are read from, as a name of `HDR`; undefined if the tab has none. */
 const priceColumn = ({ at }: Columns): Key | undefined => priceKeys.find(key => at.has(key))
 
-/** Tells in words from which column the prices of a matrix come. */
+/** Tells in words from which column the prices come on a tab that is priced for one group of dealers. */
 function priceRule(columns: Columns, headings: string[]): string {
   const key = priceColumn(columns)
   if (!key) return 'no cost column found'

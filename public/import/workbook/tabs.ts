@@ -16,8 +16,8 @@ export interface Tab {
   /** The price list's name. */
   name: string
   /**
-   * `off`: somebody has unticked the tab. `history`: it is for an earlier year. `oem`: it is the tab "OEM Master". `matrix`: its prices are for one
-   * group of dealers.
+   * `off`: somebody has unticked the tab. `history`: it is for an earlier year. `oem`: it is the tab "OEM Master". `skipped`: it has no part numbers.
+   * `overview`: it has the prices of all lists. `matrix`: its prices are for one group of dealers.
    */
   kind: 'off' | 'history' | 'oem' | 'skipped' | 'overview' | 'matrix' | 'list'
   /** How many parts were read from the tab. */
@@ -46,10 +46,7 @@ export const OEM_TAB = 'OEM Master'
  */
 const OVERVIEW = 'All sheets'
 
-/**
- * The form in which names of tabs and price lists are compared: capitals and extra blanks don't matter. Otherwise another spelling would make a
- * second list, and accounts find their list by its name.
- */
+/** The form in which names of tabs and price lists are compared: otherwise, other capitals or extra blanks would make a second list. */
 const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
 /**
@@ -97,7 +94,7 @@ function widthOf(headings: string[]): number {
   const first = headings.findIndex(isPart)
   /** The column in which the same headings begin again; -1 if they don't. */
   const again = headings.findIndex((heading, i) => i > first && first >= 0 && heading === headings[first])
-  /** Each heading of the first list, with the one at the same place of the next. */
+  /** Each heading of the first list, with the one at the same place of the next list. */
   const own = headings.slice(first, again).map((heading, i) => [heading, headings[again + i]])
   const isAnother =
     again > 0 && own.filter(([heading]) => heading).length > 1 && own.every(([one, other = '']) => one === other)

@@ -6,7 +6,7 @@ import { plain } from '../workbook/cells.ts'
 /** A dealership on the bank's sheet. `key` is the same for all spellings of its name. */
 export interface Dealer {
   key: string
-  /** The dealership's name as the sheet first spells it. */
+  /** The dealership's name as the bank's sheet first spells it. */
   label: string
   /** How many people of the dealership were paid. */
   paidPeopleCount: number

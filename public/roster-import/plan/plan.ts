@@ -47,13 +47,13 @@ export interface PlanEntry {
   key: string
   /** The store's id. */
   account: string
-  /** The person as the sheet has them. */
+  /** The person as the bank's sheet has them. */
   person: PaidPerson
   /** The person on file; null if the store has nobody who fits, or several. */
   personOnFile: Person | null
   /** What the import does with the person. */
   act: Act
-  /** What the sheet knows and the person on file lacks. */
+  /** What the bank's sheet knows and the person on file lacks. */
   fills: Fills
   /** Whether the entry is ticked. Only ticked entries are written. */
   on: boolean
@@ -61,14 +61,14 @@ export interface PlanEntry {
   kind: Kind
 }
 
-/** The rep's own choices, by the entry's key: whether it is ticked, and what somebody new is added as. */
+/** The rep's own choices for entries of the plan, by the entry's key: whether it is ticked, and what somebody new is added as. */
 export type PlanChoices = Map<string, { on?: boolean; kind?: Kind }>
 
 /** Whether the import would write something for this person. */
 export const isWritten = ({ act }: Pick<PlanEntry, 'act'>): boolean => act === 'add' || act === 'fill'
 
 const digits = (account: string | null) => (account ?? '').replace(/\D/g, '')
-/** Whether a payout account is this person's. The sheet may have lost its leading zeros. */
+/** Whether a payout account is this person's. The bank's sheet may have lost its leading zeros. */
 const isAccountOf = ({ account_number }: Person, acct: string) =>
   digits(account_number) === acct || lostZeros(acct, account_number)
 
@@ -84,7 +84,7 @@ function peopleMatching({ acct, data }: PaidPerson, roster: Person[]): Person[] 
   return candidates.find(({ length }) => length) ?? []
 }
 
-/** What is blank on file and can be filled in from the sheet. */
+/** What is blank on file and can be filled in from the bank's sheet. */
 export function fillsOf(row: Partial<Record<Blank, string | null>>, data: PersonData): Fills {
   const fillable = blankFields.filter(field => !row[field]?.trim() && data[field]?.trim())
   return Object.fromEntries(fillable.map(field => [field, data[field]!]))
@@ -107,8 +107,8 @@ const paymentRank = ({ acct, last, lastRow }: PaidPerson) =>
   `${acct ? 1 : 0} ${last} ${String(lastRow).padStart(9, '0')}`
 
 /**
- * Whether another payment to the same person counts in place of this one. With both, they would be added twice, or one payout account would replace
- * the other.
+ * Whether another payment to the same person counts in place of this one. If both counted, the person would be added twice, or one payout account
+ * would replace the other.
  */
 function isOutdone(one: UntickedEntry, all: UntickedEntry[]): boolean {
   const isSame = (other: UntickedEntry) =>
@@ -133,7 +133,7 @@ interface PlanInputs {
 
 /** Makes the plan: an entry for each store and each person who was paid there. */
 export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, kind }: PlanInputs): PlanEntry[] {
-  // The people on file, by the account's id.
+  // The people on file, by their store's id.
   const rosterOf = grouped(roster, ({ account_id }) => account_id)
   // The entries by their keys.
   const found = new Map<string, UntickedEntry>()
@@ -148,7 +148,7 @@ export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, 
       found.set(key, { key, account, person, personOnFile, act: actOf(person, rows, fills), fills })
     }
   }
-  // The entries, by the account's id.
+  // The entries of the plan, by their store's id.
   const entriesOf = grouped([...found.values()], ({ account }) => account)
   return [...found.values()].map(entry => {
     const act = isWritten(entry) && isOutdone(entry, entriesOf.get(entry.account)!) ? 'other' : entry.act

@@ -23,7 +23,7 @@ function paidLine({ people, payments, inContacts }: PaidSummary): Markup {
     }.</p>`
 }
 
-/** Asks which payments were paid out, where the sheet doesn't tell. */
+/** Asks which payments were paid out, where the bank's sheet doesn't tell. */
 function question({ above, below }: NonNullable<PaidSummary['unclear']>): Markup {
   const option = (side: Side, names: string[]) =>
     html`<option value="${side}"${page.BOOK!.payoutSide === side && html` selected`}>${side} zero: ${firstFew([...new Set(names)], 3)}</option>`

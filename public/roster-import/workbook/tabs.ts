@@ -20,7 +20,7 @@ const headings = {
 type Field = keyof typeof headings
 const fields = Object.keys(headings) as Field[]
 
-/** A line of the sheet: what it says under each heading that is read. */
+/** A line of the bank's sheet: what it says under each heading that is read. */
 export type Line = Partial<Record<Field, Cell>>
 
 export interface Tab {

@@ -38,7 +38,7 @@ export const cell = (rows: Rows, row: number, column: number): string => textIn(
 
 const partHeading = /part\s*numbers?/i
 
-/** The headings over the list of parts, and the columns that they have in the template. */
+/** The headings over the list of parts, and the columns that they have on the template of the "Set Up Sheet". */
 const templateColumns: [RegExp, column: number][] = [
   [partHeading, 2],
   [/inventory|\blevel|^par$/i, 3],

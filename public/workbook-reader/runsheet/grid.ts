@@ -21,11 +21,11 @@ export interface GridLayout {
   columns: { column: number; part_no: string }[]
   /** The numbers of the columns that hold the dates. */
   dates: DateColumns
-  /** Whether something confirms the columns of the dates: a heading, the calls, or the template's own places. */
+  /** Whether something confirms the columns of the dates: a heading, the calls, or the places that the runsheet template has for them. */
   areDatesSure: boolean
 }
 
-/** The row of part numbers in the template. */
+/** The number of the row that has the part numbers in the runsheet template. */
 export const usualHeadRow = 7
 
 /** Answers which of the parts that the store carries is named in a cell; undefined for any other cell. */
@@ -57,8 +57,8 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
   /** The column whose heading names the weeks; undefined if there is none. */
   const headedWeek = headedColumn(/^(week|w\s*\/\s*e)/i)
   const countWeeks = (column: number) => below.filter(row => dayOfSerial(row[column - 1])).length
-  // If no heading names the weeks, the second column is tried first, where the template has them. Another column may hold even more whole dates:
-  // those of the calls.
+  // If no heading names the weeks, the second column is tried first, where the runsheet template has them. Another column may hold even more whole
+  // dates: those of the calls.
   const weekColumn = headedWeek ?? (countWeeks(2) ? 2 : columnWithMost(2, countWeeks))
 
   /** Counts the rows that have a date in this column and the next two. */
@@ -81,7 +81,7 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
     number,
   ]
 
-  /** Whether the parts begin in the column where the template has them. */
+  /** Whether the parts begin in the column where the runsheet template has them. */
   const isUsual = first === 7
   const isRead = (cells: Cell[]) => !cells.some(isWritten) || !!dateIn(cells, null)
   return {

@@ -38,8 +38,8 @@ export interface Age {
 }
 
 /**
- * The day that tells which year a workbook is for: the third last of its days. After that, a new year's first calls may have been written on the old
- * workbook.
+ * The day that tells which year a workbook is for: the third last of its days. The last two may belong to a new year, whose first calls were still
+ * written on the old workbook.
  */
 export const tellingDay = (days: string[]): string => days.toSorted().at(-3) ?? days.toSorted().at(-1) ?? ''
 

@@ -15,7 +15,7 @@ interface SpiffPerson {
   kind: 'advisor' | 'technician'
   /** The person's place under the heading, counted from 0. */
   sort: number
-  /** The account to which the person is paid; empty if none is certain. */
+  /** The person's payout account; empty if none is certain. */
   account_number: string
   address: string
   city: string
@@ -47,7 +47,7 @@ const technicianHeading = /^tech/i
 /** Headings over the names of advisors. */
 const advisorHeading = /^(service\s*writer|advisor)$/i
 
-/** A heading and the people under it, up to the next one. */
+/** A heading over names, and the people under it, up to the next heading. */
 interface Block {
   /** The row of the heading above the people, and the last row that may have a person under it. */
   headRow: number
@@ -149,8 +149,8 @@ export function parseSpiff(book: WorkBook, year: number): Reading {
     /** Whether the spiff tabs from the same year as the tab that was read give this person no more than one payout account. */
     const isOne = new Set(own.map(({ account }) => account.replace(/\D/g, ''))).size < 2
     person.account_number = (isOne && own[0]?.account) || ''
-    // If the spiff tabs of one year have several accounts for this person, nobody can tell which one is right. The person then gets none, and all are
-    // listed.
+    // If the spiff tabs of one year have several payout accounts for this person, nobody can tell which one is right. The person then gets none, and
+    // all are listed.
     const found = own.map(({ account, place }) => `••••${account.slice(-4)} on ${place}`)
     if (!isOne) read.unread.push(`payout account of ${person.name}: ${found.join(', ')}`)
   }

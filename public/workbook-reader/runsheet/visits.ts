@@ -14,11 +14,11 @@ import type { CardLine } from './shelf.ts'
 interface CardVisitLine {
   part_no: string
   par_at_visit: number | null
-  /** How many lay on the shelf. */
+  /** How many pieces lay on the shelf. */
   counted: number | null
-  /** How many were put onto the shelf. */
+  /** How many pieces were put onto the shelf. */
   ordered: number | null
-  /** How many the shelf lacked of its stock level; below 0 if it had more. */
+  /** How many pieces the shelf lacked of the part's stock level; below 0 if it had more. */
   suggested: number | null
   /** The part's place on the call, counted from 0. */
   sort: number
@@ -141,8 +141,8 @@ export const withCalls = (there: CardVisit[], more: CardVisit[]): CardVisit[] =>
   inOrder([...there, ...more.filter(call => !isAmong(there)(call))])
 
 /**
- * Whether one of two tabs is a copy of the other: most of the calls that both have say the same. If the tabs are for two parts counters of a store,
- * the calls differ.
+ * Whether one of two tabs is a copy of the other: most of the calls that both have say the same. A store may also have two parts desks with a tab for
+ * each: then the calls differ.
  */
 const areCopies = (there: CardVisit[], more: CardVisit[]): boolean =>
   more.filter(isAmong(there, saysSame)).length * 2 > more.filter(isAmong(there)).length
@@ -180,7 +180,7 @@ function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
   /** Whether a call lies between the first and the last week that both tabs have. */
   const isBetween = (call: CardVisit) =>
     weeks.some(week => week <= weekOf(call)) && weeks.some(week => week >= weekOf(call))
-  /** Whether both tabs have calls in the week of this one. */
+  /** Whether both tabs have calls in this call's week. */
   const isKept = (call: CardVisit) => weeks.includes(weekOf(call))
   // Between the first and the last week that both tabs have, a call that only the copy has isn't added: it was corrected or taken off on the other
   // tab. But if the other tab lacks the weeks of at least half of the copy's calls there, somebody has made room for new ones, and the old calls are

@@ -18,7 +18,7 @@ const machineRows = () => [...$('agreeNew').querySelectorAll<HTMLElement>('[data
 const boxIn = (row: HTMLElement, name: string) => row.querySelector<HTMLInputElement>(`[name=${name}]`)!
 const focusFirstBox = () => machineRows()[0] && boxIn(machineRows()[0]!, 'part').focus()
 
-/** The agreement's id. If the answer was lost, another press makes no second one. */
+/** The id of the agreement that is being made. If the answer was lost, another press makes no second agreement. */
 let agreementId: string
 
 /** A row to type a machine into. The machine's id is made together with the row, so that another press adds no second machine. */

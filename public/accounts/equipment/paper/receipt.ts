@@ -21,7 +21,7 @@ const RET_CONDITIONS = {
 
 const say = (words: string, tone?: 'busy') => tell('returnMsg', words, tone)
 
-/** The receipt's id. If the answer was lost, another press makes no second one. */
+/** The id of the receipt that is being made. If the answer was lost, another press makes no second receipt. */
 let receiptId: string
 
 const radioButtons = (name: string, words: Record<string, string>) =>
