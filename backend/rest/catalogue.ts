@@ -65,7 +65,7 @@ const linksSql = `
   where k.contype = 'f' and k.conparentid = 0
     and f.relnamespace = 'public'::regnamespace and t.relnamespace = 'public'::regnamespace`
 
-/** Reads all functions that can be called, each as a `Routine`. */
+/** Reads all functions that requests may call, each as a `Routine`. */
 const routinesSql = `
   select p.proname as name, coalesce(input.list, '[]') as takes, p.provolatile <> 'v' as reads,
     case when p.prorettype = 'void'::regtype then to_json('nothing'::text)

@@ -181,7 +181,7 @@ function rowToSend<Name extends keyof Tables>(
   const before = fieldStates.get(place)
   /** Whether the row exists is treated as one more field, whose box is ticked until the row is taken off. */
   const there = boxOf(place, THERE, known !== null, !!now)
-  /** The form's fields. For a row that was taken off, these are the ones that the form knew of it. */
+  /** The form's fields. For a row that was taken off: those that the form knew of it, or else those that earlier saves have noted. */
   const fields = typedFields ?? knownFields ?? Object.fromEntries(before ?? [])
   /** The fields to write. For a row that is taken off, these are all that the form has shown. */
   const boxes = Object.keys(fields)

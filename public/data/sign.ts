@@ -74,7 +74,7 @@ export interface PaperView extends VanCheck {
   last: string | null
   /** All of the store's people, also those who have left. */
   signers: Signer[]
-  /** Money that waits at the store, and pays its next invoice first. */
+  /** Money that the store paid on documents that are void now. It pays the store's next invoice first. */
   waiting: Row<'rn_waiting_money'>[]
   /** The kind of each product on the document, by the product's id. */
   kinds: Record<string, string | null>

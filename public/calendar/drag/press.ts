@@ -17,7 +17,7 @@ export interface PressHandlers {
   onMove: (at: Point) => void
   /** Called when the drag ends with a drop. If it is broken off, only `onEnd` is called. */
   onDrop: () => void
-  /** Called at the end of every press, before `onDrop`: takes the marks off the page. */
+  /** Called at the end of every press, before `onDrop`: removes the card's floating copy, and the marks on the card and where it would land. */
   onEnd: () => void
 }
 

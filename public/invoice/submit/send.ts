@@ -1,4 +1,5 @@
-// Submit, the step that commits documents: the rep answers all questions first, then everything goes in one request.
+// Submit, the last step of documents, records that they were handed over. The rep answers all questions first, then everything goes in one request.
+// If the van lacks other goods by then, the rep is asked again, and the request is sent again.
 import { rnSign, type CallPaper, type ShortLine, type Signature } from '../../data/index.ts'
 import { client, handOver } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'

@@ -106,7 +106,7 @@ function copiesHtml(copied: EarlierCopy[]): Markup {
 
 /** Says who has copied the week's payouts before. Only people know whether the bank has had them: a list may be copied just to look it over. */
 export function copiedNote(): Markup | false {
-  // The notes as they were before each copy that was made on this page.
+  // What this page said of earlier copies, each time just before somebody copied the week's payouts here.
   const earlier = (notesBefore.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)
   return (
     page.COPIES.length > 0 &&

@@ -15,7 +15,7 @@ export interface Load {
   doc_date: string
   /** When the warehouse marked the load as pulled; null if it hasn't. */
   pulled_at: string | null
-  /** How many lines the ticket has according to its note. */
+  /** With how many lines the ticket was saved, as its column `notes` says. If it has none on file, they were lost. */
   noted: number
   /** The ids of the stored lines that this screen has shown. A save deletes no others. */
   linesShown: Set<string>

@@ -289,7 +289,7 @@ const listedStores = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(
 /** Reads the territory's stores and their calls. `isForList`: the Visits list shows next, and not only a sheet. */
 async function readListed(isForList: boolean) {
   isListWhole = true
-  // The stores' ids, as one text.
+  // The ids of the stores on the list or, before it is read, of those that it had last on this device. One text, with blanks between.
   const known = listedStores()
   // The calls of the stores that are known so far. If the list turns out to have other stores, their calls are requested below.
   const asked = known ? readCalls(known) : null

@@ -25,7 +25,7 @@ export const inOthersHands = (doc: Paper): boolean =>
 const submittedDocs = () => page.PAPER.filter(({ ordered_at }) => ordered_at)
 /** The submitted documents that can't be changed any more, because somebody else relies on them. */
 const lockedDocs = () => submittedDocs().filter(inOthersHands)
-/** Whether the call has a submitted document that can't be changed any more. */
+/** Whether the call has a document that was submitted for delivery and can't be changed any more. */
 export const isLocked = (): boolean => lockedDocs().length > 0
 
 type OrderedPart = Pick<Line, 'ordered' | 'part_no'>

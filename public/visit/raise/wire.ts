@@ -35,7 +35,7 @@ async function raisePaper(forDelivery: boolean): Promise<void> {
   if (!isShowing('sum')) return
   if (outcome?.message === '') return tell('sumMsg', '')
   const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')
-  // Without an outcome `sheetMsg` says what happened. That may be good news: the rep has declined the paper, and the call was saved.
+  // `outcome` is null if `sheetMsg` already says what happened. That may be good news: the rep has declined the paper, and the call was saved.
   const isGood = outcome ? outcome.isGood : $('sheetMsg').matches('.ok')
   const said = [outcome?.message ?? why, isGood ? 'ok' : 'bad'] as const
   // Parts that the rep has recorded as lost sales have come off the order. If nothing is ordered any more, the rep goes back to the sheet.

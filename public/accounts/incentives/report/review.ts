@@ -116,7 +116,7 @@ export function drawReview(): void {
   drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? reviewHtml(REVIEW) : html`${REVIEW}`)
 }
 
-/** Shows the review of a commission report, or a message in its place; null hides both. */
+/** Shows what a commission report says and what filling the grid from it would do, or a message in its place; null hides both. */
 export function showReview(review: typeof spiff.REVIEW): void {
   spiff.REVIEW = review
   drawReview()

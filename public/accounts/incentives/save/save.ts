@@ -163,7 +163,7 @@ async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
   ].join('')
 }
 
-/** Says how many counts are not saved yet. `when` they were typed: “here”, or “while it saved”. */
+/** Says how many figures (services, tokens or dollars) are typed and not saved yet. `when`: “here”, or “while it saved”. */
 const unsavedNote = (n: number, when: string) =>
   n > 0 &&
   html` <span class="gold">${counted(n, 'count')} typed ${when} ${n === 1 ? 'is' : 'are'} on screen and not saved yet — press Save counts again.</span>`

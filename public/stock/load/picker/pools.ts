@@ -30,7 +30,7 @@ interface EarlierOrder {
   account_id: string
   /** Whether this van brings the goods, and no driver. */
   mine: boolean
-  /** How many orders of the part there were that this van brings, and no driver. */
+  /** How many earlier orders of the part came from stores that no driver serves. */
   n: number
   /** How many units of the part these orders (`n`) had together. */
   total: number | null
@@ -62,7 +62,7 @@ export async function loadPrevious(): Promise<void> {
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
   // The last order of each part, by normalized part number. An order that this van brings is preferred to those that a driver brings.
   const chosen = new Map<string, EarlierOrder>()
-  // The orders that this van brings, by normalized part number: how many there were (`n`), and how many units they had together (`total`).
+  // Earlier orders from stores that no driver serves, by normalized part number: how many orders (`n`), and how many units in all (`total`).
   const ordersOfPart = new Map<string, { n: number; total: number }>()
   for (const row of data as unknown as EarlierOrder[]) {
     const key = keyOf(row.raw)
