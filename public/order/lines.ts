@@ -42,11 +42,11 @@ export interface OrderLine {
   oem: boolean
   /** How many units each territory needs in each week, by the week's label and the territory's name: "Wk 09/23 · 101", for instance. */
   terr: Map<string, number>
-  /** How many units each of the three weeks adds to the need. */
+  /** How many units each of the next three weeks adds to the need. */
   wk: [number, number, number]
   /**
-   * What the territories lack until the end of the third week. The weeks in `wk` may add up to more: if a territory lacks less at the end of a week
-   * than before it, that week counts as 0.
+   * What the territories lack until the end of the next three weeks. The weeks in `wk` may add up to more: if a territory lacks less at the end of a
+   * week than before it, that week counts as 0.
    */
   horizon: number
   /** The units of approved special orders that are still to be bought. */
@@ -69,7 +69,7 @@ export interface OrderLine {
 
 /** What the order is computed from. */
 export interface OrderInputs {
-  /** Each territory with three lists of what it needs: until the end of the first, the second and the third week. */
+  /** Each territory with three lists of what it needs: until the end of the first, the second and the third of the weeks ahead. */
   territories: { name: string; windows: Demand[][] }[]
   /** Special orders that wait for approval, that are still to be bought, or whose goods are set aside in the warehouse. */
   specials: SpecialOrder[]

@@ -25,7 +25,7 @@ const linesToBuy = () =>
 
 /** Says that an order was placed, and takes the special orders that it buys (`specialsBought`, their ids) off the page's list. */
 function sayPlaced(how: string, lines: { qty: number }[], specialsBought: string[], remark = ''): void {
-  // These special orders are bought now. A second order from the same table must not buy them again.
+  // Otherwise a second order from the same table would buy the same special orders again.
   page.SOS = page.SOS.filter(({ id }) => !specialsBought.includes(id))
   tell(
     'orderMsg',

@@ -64,7 +64,7 @@ async function readNeeds() {
 
 type ReadNeeds = Awaited<ReturnType<typeof readNeeds>>
 
-/** Says what could not be read, in words that follow the message on the new lines. */
+/** Says what could not be read, in words to add to the message about the new suggestion. */
 function failures({ territories, specialsError, shelfError }: ReadNeeds): string {
   // Territories whose need could not be read.
   const unasked = territories.filter(({ error }) => error)

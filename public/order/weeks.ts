@@ -2,9 +2,9 @@
 // the same stock would be taken off three times.
 import { daysFrom, rnAddDays, rnNextWeekEnd, rnToday } from '../session/index.ts'
 
-/** The time from today to the end of one of the three weeks. */
+/** The time from today to the end of one of the three weeks that a stock order covers. */
 export interface Week {
-  /** Today, for each of the weeks. */
+  /** Today: the time until the end of each week begins with it. */
   from: string
   /** How many days lie between `from` and `end`, both included. */
   days: number

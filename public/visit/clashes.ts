@@ -10,8 +10,8 @@ import { page } from './state.ts'
 function figureWords({ of, sent, met, stands, by, to }: Clash): string {
   const sentCounts = stands === sent
   const other = (sentCounts ? met : sent) ?? 'none'
-  // Whether the figure that gives way is the reader's own. With `to`, the reader is the one whose save was there first; else the one who has just
-  // saved.
+  // Whether the figure that gave way is the reader's own. `to` is set if the message is for the person who had saved before; else it is for the one
+  // who has just saved.
   const isOwn = sentCounts === !!to
   const whose = by === null ? (isOwn ? 'here' : 'elsewhere') : `${isOwn ? 'you' : by} had`
   return `${clashNames.get(of)} ${stands ?? 'none'} (${whose} ${other})`

@@ -60,7 +60,7 @@ async function save(): Promise<void> {
 async function markClashesRead(id: string, account: string): Promise<void> {
   rnClashes.seen(id)
   const visit = page.VISITS_BY.get(account)?.find(one => one.id === id)
-  // Whether the server has noted the clashes, too, and not only this device.
+  // Whether the server, too, has noted figures that this login has still to be told of, and not only this device.
   const isOnServer = clashesForMe(visit?.unread).length > 0
   if (visit) visit.unread = null
   renderPick()
@@ -87,8 +87,8 @@ function pickClick(event: Event): void {
     const isNews = NEWS.some(({ id }) => id === doc)
     // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
     const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
-    // The page waits a moment until the server has noted that the rep has read the message on this document. Without an answer, the document opens
-    // all the same.
+    // By opening the document, the rep has read the message that it was voided or bills too much. The page waits a moment until the server has noted
+    // that. Without an answer, the document opens all the same.
     void waitBriefly(Promise.resolve(read)).then(() => goToDoc(doc, '', account))
   } else if (newCallAt) void openAccount(newCallAt, { startsNew: true })
   else {

@@ -16,7 +16,7 @@ type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' 
 interface History {
   /** The past calls that were read, newest first. */
   past: PastVisit[]
-  /** How many past calls the store has, with those that weren't read. */
+  /** How many past calls the store has, including those that weren't read. */
   total: number
   /** By the part's key (`keyOf`), one entry for each past call, newest first: what it counted, and what the store got of its order (`ordered`). */
   byPart: typeof page.HISTORY

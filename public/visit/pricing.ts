@@ -12,7 +12,7 @@ import { page, type Line } from './state.ts'
 let PRICES_ACC: string | null = null
 /** Whether the prices on `page` are good: incomplete or outdated ones are read again. */
 let isCurrent = false
-/** The id of the price list of the store `PRICES_ACC`. */
+/** The id of the price list of the store whose prices are on `page`; null if the store has none. */
 let LIST: string | null = null
 /** The name of the price list by which thrown-away goods are valued; blank if there is none. */
 export let VALUED_AT = ''

@@ -137,7 +137,7 @@ export type Arrival = Pick<
   isHanded: boolean
 }
 
-/** How many past calls show beside each line unless the rep has asked for more, and how many more each press on the button adds. */
+/** How many past calls show beside each line unless the rep has asked for more, and how many each press on “+ … more” adds. */
 export const HISTORY_STEP = 10
 
 export const page = {

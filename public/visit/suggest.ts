@@ -63,7 +63,7 @@ export function demandOf(past: PastCount[], callWeeks: number | null): Demand | 
   return { perCycle: (sold / weeks) * (callWeeks ?? weeks / intervals), perCall: sold / intervals }
 }
 
-/** Shares of a case (`oemCases`). */
+/** How much of a case a store has to sell from one call to the next: below `low`, no case is suggested; from `high` on, at least one. */
 interface Bands {
   low: number
   high: number

@@ -94,7 +94,7 @@ async function prepare(id: string, mayGoOn: () => boolean): Promise<boolean> {
   if (lines?.error?.message === NO_SIGNAL || !mayGoOn()) return false
   if (!(await readHistory(id, visit)).isAnswered || !mayGoOn()) return false
   if (!(await readPricing(id)).isAnswered || !mayGoOn()) return false
-  // The requests go out one after another: nobody waits for them, and those for the rep's own work come first.
+  // The requests go out one after another, because nobody waits for them. All at once, they would hold up those for the rep's own work.
   if ((await readSettings(id)).error?.message === NO_SIGNAL || !mayGoOn()) return false
   if ((await rnWaitingMoney(client, id)).error?.message === NO_SIGNAL || !mayGoOn()) return false
   if ((await readDist()).error === NO_SIGNAL) return false
@@ -151,7 +151,7 @@ async function prepareAll(run: number): Promise<void> {
     // Stops when new copies would push today's off the device. The first to go would be those that this page was opened with, and without them the
     // page doesn't open when the signal is gone.
     if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !mayGoOn()) return
-    // The state is taken before `prepare`, because the Visits list may be read again while that runs.
+    // What `stateOf` says is noted before `prepare`: the Visits list may be read again while that runs, and the store may have other calls then.
     const state = stateOf(id)
     if (!(await prepare(id, mayGoOn).catch(() => false))) return
     warmMark(state)

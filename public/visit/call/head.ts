@@ -11,7 +11,7 @@ import { accountLink, crumb } from '../views.ts'
 
 const pill = (words: string, cls = 'gold') => html`<span class="pill ${cls}">${words}</span>`
 
-/** The line on the state of a call that isn't finished; null for a new one. */
+/** The line that says in what state a call is that isn't finished; null for a new call. */
 function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null {
   const paper = paperStatus()
   if (paper)
@@ -24,13 +24,13 @@ function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null
   return html`${resuming} <b>No signal — this is what the tablet last saw online${on}.</b> If that call was finished since, go back and start a new visit.`
 }
 
-/** The line on the state of a finished call. */
+/** The line that says that a call is finished, and whether nothing was sold. */
 const finishedLine = (): Markup => html`Visit of ${page.VISIT!.visit_date} — ${pill('complete', 'good')}
   ${page.VISIT!.outcome === 'no_sale' && html`${pill('no sale')} ${page.VISIT!.outcome_reason}`} <span class="muted">read only</span>`
 
 /**
- * Draws the line on the state of the call, and leaves the boxes alone: the rep may be typing. `copyAt`: when the device's copy was made, if the call
- * comes from that (`OPEN_FROM_COPY`).
+ * Draws the line that says in what state the call is, and leaves the boxes alone: the rep may be typing. `copyAt`: when the device's copy was made,
+ * if the call comes from that (`OPEN_FROM_COPY`).
  */
 export function drawState({ isHeld = false, copyAt = null as number | true | null } = {}): void {
   const state = page.READONLY ? finishedLine() : stateLine(isHeld, copyAt)

@@ -53,7 +53,7 @@ export const stateAsRead = (
 
 /** Makes a save of the call as the sheet shows it now. `status`: what the call's status will be. */
 export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
-  // Later than the last save, even if that came from a device whose clock is ahead.
+  // The time of this save: later than the last one, even if that came from a device whose clock is ahead.
   const now = momentAfter(visit.updated_at)
   const distributor_id = distributorOf(account)
   const id = visit.id ?? visit.newId!

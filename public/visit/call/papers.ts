@@ -30,7 +30,7 @@ export interface VisitPaper {
   docs: Doc[]
   /** Documents that can be deleted or voided with the call. */
   removable: Doc[]
-  /** Documents that stay, because they are signed or their goods were handed over. */
+  /** Documents that can't be deleted or voided any more, because they are signed or their goods were handed over. */
   final: Doc[]
   /** Special orders that the call has requested and that haven't arrived. */
   requested: Pick<Row<'rn_special_orders'>, 'part_no' | 'qty' | 'status'>[]
@@ -117,7 +117,7 @@ async function deleteDraft({ id }: Doc): Promise<string | null> {
   return why && (answer.error ? `: ${why}` : changedMeanwhile)
 }
 
-/** Voids a document that was issued or submitted. Answers why that failed, in words that follow the document's name; null when it is void. */
+/** Voids a document that isn't a draft any more. Answers why that failed, in words that follow the document's name; null when it is void. */
 async function voidPaper({ id }: Doc): Promise<string | null> {
   const sent = await table()
     .update({ status: 'void', voided_at: new Date().toISOString() })

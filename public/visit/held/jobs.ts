@@ -38,7 +38,7 @@ export const loadHeld = async (): Promise<void> => {
   HELD = await rnOutbox.all()
 }
 
-/** Whether held work is a call's count, and not its documents. */
+/** Whether held work is a call's count (the sheet as it was saved), and not its documents. */
 const isCount = (job: Job): job is HeldVisit => job.kind === 'visit-save'
 
 /** The newest count of a store that is held on this device. `account`: the store's id. */
@@ -58,8 +58,8 @@ export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined 
   HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
 
 /**
- * The status of a call, as far as this device knows. A call that was finished here, or whose held documents were all submitted, is complete even
- * before the server knows.
+ * The status of a call, as far as this device knows. A call that was finished here, or whose held documents have all had their last step, Submit,
+ * is complete even before the server knows.
  */
 export function statusHere({ id, status }: { id: string; status: string }): string {
   const docs = heldInvoiceFor(id)?.payload.docs ?? []
@@ -219,7 +219,7 @@ export const whetherSent = (visit: string): string =>
     ? 'They were sent, but no answer came, so they may exist anyway. If so, void them on the Invoices tab.'
     : 'They were never sent, so this cannot be undone.'
 
-/** Names the signatures and the money that are lost with held documents: nobody could bring them back. */
+/** Names the signatures and the money that are lost when held documents are discarded: nobody could bring them back. */
 function signedAndPaid({ payload: { docs = [] } }: HeldDocuments): string {
   const signed = docs.filter(({ ink }) => ink).length
   const paid = docs.reduce((sum, { payment }) => sum + Number(payment?.amount ?? 0), 0)
@@ -254,7 +254,7 @@ async function confirmDiscard(job: Job): Promise<boolean> {
 export function wireHeld(redraw: () => void, reload: () => Promise<void>): void {
   async function send(button: HTMLButtonElement, ids: string[]): Promise<void> {
     button.disabled = isSending = true
-    // How many jobs were held before the press.
+    // How many jobs were held before any of them was sent.
     const before = HELD.length
     // What the first refusal said.
     let why = ''

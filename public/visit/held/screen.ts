@@ -1,4 +1,4 @@
-// Shows a call's held documents. Without signal they are signed, submitted, printed and discarded here.
+// Shows a call's held documents. Without signal they are signed, printed and discarded here, and finished with Submit.
 import {
   rnOutbox,
   rnTrueNow,
@@ -44,7 +44,7 @@ export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
 export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING> {
   if (head.kind !== 'product') return []
   await loadHeld()
-  // The money that is left after the invoices signed before.
+  // The money from void paper that is left after the held invoices that the store has signed already.
   let left = WAITING
   for (const doc of heldDocsOf(page.ACCOUNT!.id)) {
     if (!doc.ink || doc.head.kind !== 'product') continue
@@ -53,7 +53,7 @@ export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING
   return left
 }
 
-/** Whether the screen shows held documents that are still to be signed or submitted. */
+/** Whether the screen shows held documents whose last step, Submit, is still to come. */
 export const isSigning = (): boolean => isShowing('held') && !!HELD_JOB?.payload.docs?.some(({ submit }) => !submit)
 
 /** Says above the sheet how many documents of this call are held. */
@@ -176,7 +176,7 @@ async function clear(i: number): Promise<void> {
   if (why) tell('heldDocMsg', why)
 }
 
-/** Hands a signed document over, which is its last step. `i`: the document's place in the view. */
+/** Runs for Submit, the last step of a signed document: its goods count as handed over now. `i`: the document's place in the view. */
 async function submit(i: number): Promise<void> {
   const doc = heldDoc(i)!
   const total = doc.head.kind === 'oem' ? '' : `, ${usd(heldTotal(doc))}`

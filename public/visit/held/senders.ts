@@ -2,7 +2,7 @@
 import { asJson, isLive, rnIsOthers, type Job, type VisitJob } from '../../data/index.ts'
 import { client, whoMay } from '../../page/index.ts'
 
-/** By the id of a held job or a draft: the names of those who may send it, where this login may not. Null if its store is gone. */
+/** By the id of a held job or a draft: the names of those who may send it, where this login may not. Null if its store was deleted. */
 let SENDERS: Record<string, string[] | null | undefined> = {}
 /**
  * The jobs and drafts that the server was last asked about. It is asked again when there are other drafts, or when the jobs were read from the device
@@ -38,10 +38,10 @@ export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () =>
 }
 
 const officeHint = 'Show this to the office before you discard it.'
-/** Whether the store of held work is gone. `id`: that of the job or the draft. */
+/** Whether the store of held work was deleted. `id`: that of the job or the draft. */
 const isGone = (id: string) => SENDERS[id] === null
 
-/** Says what happened to the store of a draft. */
+/** Says that the store of an unsaved count was deleted, or that this login doesn't see it any more. */
 export const storeGoneWords = ({ head }: VisitJob): string =>
   `Its store is no longer on ${isGone(head.id) ? 'file' : 'your list'}. ${officeHint}`
 

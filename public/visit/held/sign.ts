@@ -24,10 +24,10 @@ const LATER =
 
 /** The document that is being signed, by its place among the held ones. */
 let HS_DOC = -1
-/** The part of the window with the pad and the signer's name. */
+/** The part of the signature window with the pad and the signer's name. */
 let signPad: SignBox
 
-/** Opens the window for a document. `i`: its place among the held ones. */
+/** Opens the window in which a document is signed. `i`: the document's place among the held ones. */
 export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
@@ -41,7 +41,7 @@ export async function openHeldSign(i: number): Promise<void> {
   const payMethod = heldPay()
   $('hsPay').hidden = !payMethod || doc.head.kind !== 'product'
   boxOf('hsMethod').value = payMethod ?? 'check'
-  // In dollars, rounded to the cent.
+  // What the document costs, in dollars, rounded to the cent.
   const total = toCents(heldTotal(doc))
   // `brought`: money that was taken before and pays for this document. `due`: what is left to pay; a credit if it is below 0.
   const { brought, due } = payFromWaiting(total, waitingMoney)
@@ -52,7 +52,7 @@ export async function openHeldSign(i: number): Promise<void> {
   openModal('mHeldSign', undefined, signPad.mayLeave)
 }
 
-/** The payment that was typed in the window; null if there is none. */
+/** The payment that was typed in the signature window; null if there is none. */
 function paymentFor({ head }: HeldDocument): HeldDocument['payment'] {
   const amount = toCents(Number(boxOf('hsAmount').value))
   if ($('hsPay').hidden || !(amount > 0)) return null

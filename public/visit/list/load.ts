@@ -40,7 +40,7 @@ export type News = Pick<
   Row<'rn_invoices'>,
   'id' | 'account_id' | 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'
 >
-/** Documents of this login that others of the same call have made superfluous, and of which it has still to be told. */
+/** Documents of this login that were voided or bill too much, because another one of the call bills the goods. The rep hasn't read that yet. */
 export let NEWS: News[] = []
 
 /** Says what could not be read of the Visits list, and why; null when nothing is missing. */
@@ -211,7 +211,7 @@ export async function readShelf(account: string): Promise<string | null> {
     if (!page.SHELVES.has(account)) await loadShelves(page.ACCTS.map(({ id }) => id))
   }
   if (page.SHELVES.has(account)) return null
-  // The copy of all shelves may lack this one, if the signal went before they were read. The device may still have an older copy of this shelf alone.
+  // If the signal went before all shelves were read, their copy lacks this store's. `answer` may still be an older copy of this shelf alone.
   if (!answer.error) keepShelf(account, answer.data)
   return answer.error?.message ?? null
 }
@@ -245,7 +245,7 @@ const readCalls = early((list: string) =>
 
 /**
  * Reads what only the Visits list shows of its stores: arrived special orders, the sizes of their shelves, and documents that other documents have
- * made superfluous. `list`: the stores' ids. `me`: this login's.
+ * made superfluous. `list`: the ids of these stores, as one text. `me`: this login's id.
  */
 const readMarks = early((list: string, me: string) =>
   Promise.all([
@@ -334,8 +334,8 @@ export const loadStores = newest(readListed, ({ stores, storesToList, writeoffs,
 })
 
 /**
- * Puts onto the page what `readMarks` has read: arrived special orders, the sizes of the shelves, and documents that others have made superfluous.
- * `ids`: the stores' ids, as one text.
+ * Puts onto the page what `readMarks` has read: arrived special orders, the sizes of the shelves, and documents that other documents have made
+ * superfluous. `ids`: the ids of the territory's stores, as one text.
  */
 const showMarks = newest(
   async (ids: string, asked: ReturnType<typeof readMarks>) => {
@@ -367,7 +367,7 @@ export function loadMarks(): Promise<void> {
 
 /** Reads all that the Visits list shows of the territory. */
 export async function loadList(): Promise<void> {
-  // The stores' ids, as one text.
+  // The ids of the territory's stores, as this device knows them so far.
   const known = listedStores()
   const asked = known ? readMarks(known, page.ME!.id!) : null
   await loadStores(true)

@@ -234,8 +234,8 @@ async function openTotals(ids: string[]): Promise<void> {
 }
 
 /**
- * Writes beside each open call that has documents why it is still open: some of them aren't signed or submitted yet, or ordered goods are on none of
- * them.
+ * Writes beside each open call that has documents why it is still open: some of them have still to be signed, or to be finished with Submit, or
+ * ordered goods are on none of them.
  */
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(

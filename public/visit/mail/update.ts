@@ -24,7 +24,7 @@ async function emailUpdate(): Promise<void> {
   const withEmail = people.filter(({ email }) => email?.includes('@'))
   const withoutEmail = people.filter(person => person.name && !withEmail.includes(person))
   const lastDate = lastCounted()
-  // What replaces the fields in the distributor's words, such as {store}.
+  // What replaces the fields, such as {store}, in the text that the distributor has written for this e-mail.
   const values = {
     store: account.name,
     contacts: withEmail.map(({ name, role_label }) => name?.trim().split(/\s+/)[0] || role_label).join(', ') || 'there',

@@ -1,4 +1,4 @@
-// Emails the warehouse what a saved order will need on the rep's next load. Nothing is submitted: the call stays open.
+// Emails the warehouse what a saved order will need on the rep's next load. Nothing is submitted for delivery, and the call stays open.
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'

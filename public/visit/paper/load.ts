@@ -36,7 +36,7 @@ interface PaperRead {
   lines: (Billed & { rn_invoices: Pick<Paper, 'product_kind' | 'again'> })[]
 }
 
-/** Reads a call's documents that aren't void. With them, it is known what became of paper that was sent and got no answer. */
+/** Reads a call's documents that aren't void. They also tell whether paper that was sent earlier, and got no answer, has arrived. */
 async function documentsOf(visit: string) {
   const answer = await client
     .from('rn_invoice_summary')

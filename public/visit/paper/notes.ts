@@ -16,7 +16,7 @@ const link = (doc: Paper): Markup =>
 function docsSentence(): Markup | null {
   const docs = page.PAPER
   if (!docs.length) return null
-  // The kinds of the submitted documents that the rep can still change.
+  // The kinds of the documents that were submitted for delivery, and that the rep can still change.
   const changeableKinds = docs
     .filter(doc => doc.ordered_at && isChangeable(doc) && !isBesideOlder(doc, docs))
     .map(({ kind }) => kind)

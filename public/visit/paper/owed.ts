@@ -16,8 +16,8 @@ export interface Special {
   /** Units that the call's paper bills, but that somebody else hands over. */
   away: number
   /**
-   * Units that were requested, and haven't arrived or lie where the paper being made can't bill them. Infinitely many after a refusal, so that they
-   * aren't requested again.
+   * Units that were requested, and haven't arrived or lie where the paper being made can't bill them. Infinitely many once the distributor has
+   * declined the request, so that the part isn't requested again.
    */
   asked: number
   /** Units that have arrived, but that the store is about to turn down. */
@@ -53,30 +53,31 @@ export function owed(
   billed: { part: string; qty: number }[],
   specials = new Map<string, Special>(),
 ): { bill: number; ask: number }[] {
-  // How many units are on paper, by `directionKey`.
+  // How many units are on paper, by their part and whether they go out or come back.
   const onPaper = new Map<string, number>()
   for (const { part, qty } of billed) {
     const key = directionKey(part, qty)
     onPaper.set(key, (onPaper.get(key) ?? 0) + Math.abs(qty))
   }
-  // How many units the earlier lines order, by `directionKey`.
+  // How many units the lines before the current one order, by their part and whether they go out or come back.
   const counted = new Map<string, number>()
-  // The units of a part are counted through all of its lines: this line has those after `from`, up to `to`.
+  // The units of a part are numbered through all of its lines: this line has those after `from`, up to `to`.
   return lines.map(({ part, ordered }) => {
     const key = directionKey(part, ordered)
     const from = counted.get(key) ?? 0
     const to = from + Math.abs(ordered)
     counted.set(key, to)
-    // The first `done` units of the part are on paper.
+    // Of all units that are ordered of the part, the first `done` are on paper.
     const done = onPaper.get(key) ?? 0
     const special = ordered > 0 ? specials.get(part) : undefined
     // Units on paper that somebody else hands over.
     const brought = Math.min(done, special?.away ?? 0)
-    // The units after `done`, up to `ready`, can be billed now.
+    // Of all units that are ordered of the part, the first `done` are on paper, and the next ones, up to `ready`, can be billed now.
     const ready = special ? Math.max(done, special.here + brought) : Infinity
-    // The units after `ready`, up to `served`, were requested, or somebody else hands them over.
+    // The part's ordered units after the first `ready`, up to `served`, were requested, or somebody else hands them over.
     const served = special ? ready + special.asked + special.away - brought : Infinity
-    // The units after `served`, up to `all`, are goods that the store is about to turn down. The units after `all` have still to be requested.
+    // The part's ordered units after the first `served`, up to `all`, are goods that the store is about to turn down. Those after `all` have still to
+    // be requested.
     const all = served + (special?.last ?? 0)
     const overlap = (start: number, end: number) => Math.max(0, Math.min(to, end) - Math.max(from, start))
     return {

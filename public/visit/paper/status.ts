@@ -23,7 +23,7 @@ export const inOthersHands = (doc: Paper): boolean =>
 
 /** The documents that were submitted for delivery. */
 const submittedDocs = () => page.PAPER.filter(({ ordered_at }) => ordered_at)
-/** The submitted documents that can't be changed any more, because somebody else relies on them. */
+/** The documents that were submitted for delivery, and that can't change any more: they are signed for instance, or pulled by somebody else. */
 const lockedDocs = () => submittedDocs().filter(inOthersHands)
 /** Whether the call has a document that was submitted for delivery and can't be changed any more. */
 export const isLocked = (): boolean => lockedDocs().length > 0
@@ -43,11 +43,14 @@ function bookedKind(line: OrderedPart): string {
 const canBill = (doc: Paper, line: OrderedPart) =>
   doc.kind === kindOfLine(line) && (doc.product_kind ?? 'product') === bookedKind(line)
 const canAnyBill = (docs: Paper[], line: OrderedPart) => docs.some(doc => canBill(doc, line))
-/** Whether a line can't be changed, because somebody else relies on the submitted document for goods of its kind. */
+/**
+ * Whether a line can't be changed: the document for its kind of goods was submitted for delivery, and is signed by now, for instance, or pulled by
+ * somebody else.
+ */
 export const lockedFor = (line: OrderedPart): boolean => canAnyBill(lockedDocs(), line)
 /** Whether saves may change a document. They never change one that the rep has made beside an older one, for the same goods. */
 const isChangedBySaves = (doc: Paper) => !isBesideOlder(doc, page.PAPER)
-/** Whether the line belongs on a submitted document. Saves write its changes onto that document, unless somebody else relies on it (`lockedFor`). */
+/** Whether the line belongs on a document that was submitted for delivery. Unless the line is locked (`lockedFor`), saves write its changes there. */
 export const submittedFor = (line: Line): boolean =>
   submittedDocs().some(doc => isChangedBySaves(doc) && canTake(doc, line))
 /** The document that bills a line, of whatever kind. */
@@ -204,9 +207,12 @@ interface PaperStatus {
   strong: string
 }
 
-/** Says under the store's name which documents are submitted or signed, and what can still be changed. Null if none was submitted. */
+/**
+ * Says under the store's name how far the documents are that were submitted for delivery, and which lines can still be changed. Null if there are
+ * none.
+ */
 export function paperStatus(): PaperStatus | null {
-  // The submitted documents, and those of them that can't be changed any more.
+  // The documents that were submitted for delivery, and those of them that can't be changed any more.
   const [all, fixed] = [submittedDocs(), lockedDocs()]
   const docs = fixed.length ? fixed : all.filter(isChangedBySaves)
   if (!docs.length) return null
@@ -225,7 +231,7 @@ export function paperStatus(): PaperStatus | null {
   const state = signed ? 'signed' : fixed.some(doc => doc.pulled_at && !isInked(doc)) ? 'pulled' : 'submitted'
   const it = fixed.length > 1 ? 'them' : 'it'
   const kinds = fixed.map(({ kind }) => kind)
-  // The kinds of lines that no fixed document bills, in words.
+  // The kinds of lines that the rep can still change, in words.
   const freeKinds = kindsInWords(['product', 'oem'].filter(kind => !kinds.includes(kind)))
   return {
     text: `${names} ${have} ${state}, so the ${kindsInWords(kinds)} lines are fixed — ${
@@ -236,8 +242,8 @@ export function paperStatus(): PaperStatus | null {
 }
 
 /**
- * A document as questions name it: invoice MS-000012 (ordered, pulled). Once somebody has signed it, it is called signed, even before it is
- * submitted.
+ * A document as questions name it: invoice MS-000012 (ordered, pulled). Once somebody has signed it, it is called signed, even before its last
+ * step, Submit.
  */
 export const docNamed = (doc: Pick<Paper, 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'>): string =>
   `${rnDocName(doc)} (${doc.signed_at ? 'signed' : doc.status}${doc.pulled_at ? ', pulled' : ''})`

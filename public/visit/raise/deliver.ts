@@ -19,7 +19,8 @@ import { declined, refuse } from './outcome.ts'
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   // The lines that order something. Goods that come back are left out.
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
-  // What signed or pulled paper bills is not submitted again. If that is the whole order, the rep is asked about a second delivery of all of it.
+  // What signed or pulled paper bills isn't sent to the warehouse again. If that is the whole order, the rep is asked about a second delivery of all
+  // of it.
   const owed = owedOf(page.LINES, paperForSaves(), true)
   const dueLines = new Set(owed.map(({ line }) => line))
   // The lines of which a driver still has to bring something, or of which something is still to be requested as a special order.
@@ -35,7 +36,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
         : 'Nothing was ordered on this call, so there is nothing to submit.',
     )
   }
-  // Documents that the store has signed, and that nobody has submitted yet.
+  // Documents that the store has signed, but whose last step, Submit, is still to come.
   const signed = page.PAPER.filter(doc => doc.status === 'draft' && doc.kind !== 'credit' && isInked(doc))
   if (!stillDue.length && signed.length) {
     throw refuse(
@@ -62,7 +63,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const going =
     orders === stillDue ? stillDue.filter(line => owed.some(one => one.line === line && !one.isToRequest)) : orders
   if (!going.length && !toSend.length) return
-  // How many of these lines are OEM parts and how many aren't, and which kinds of documents they need.
+  // How many of the delivery's lines are OEM parts and how many aren't, and which kinds of documents they need.
   const oem = going.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
   const product = going.length - oem
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)

@@ -10,7 +10,7 @@ import { alreadyTold, declined, refuse } from './outcome.ts'
 const docWords = (doc: Paper): string =>
   `${rnDocTitle(doc)} — ${counted(doc.line_count ?? 0, 'line')}${doc.kind === 'oem' ? '' : `, ${doc.invoice_total === null ? '—' : usd(Number(doc.invoice_total))}`}`
 
-/** Whether a document is still to be signed or submitted, and nobody has pulled its goods. */
+/** Whether a document has still to be signed, or to be finished with Submit, and nobody has pulled its goods. */
 const isOpen = ({ status, pulled_at }: Paper) => status !== 'signed' && !pulled_at
 /** What a document is called in a sentence, by its kind. */
 const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a credit memo' }
@@ -74,7 +74,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
 interface Decision {
   /** The ids of existing documents that stay as they are while a second set is made. */
   beside: string[]
-  /** Set when no document is to be made: the existing ones that are still to be signed or submitted, first the one that opens. */
+  /** Set when no document is to be made: the existing ones that aren't finished yet, first the one that opens. */
   open?: Paper[]
 }
 

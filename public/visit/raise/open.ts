@@ -1,5 +1,5 @@
-// For a call whose whole order is on paper that isn't all signed and submitted. Saves the call and requests its special orders; then the first
-// unfinished document opens. If the rep has asked for a delivery, drafts are submitted. No document is made, and signed ones stay as they are.
+// For a call whose whole order is on paper, of which some documents are unfinished. Saves the call and requests its special orders; then the first
+// unfinished document opens. If the rep has asked for a delivery, drafts go to the warehouse. No document is made, and signed ones stay as they are.
 import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
 import { isChangeable, staysWithRep } from '../paper/status.ts'
@@ -36,7 +36,7 @@ export async function openExisting(open: Paper[], forDelivery: boolean, requests
   const names = toSend.map(rnDocTitle).join(' and ')
   if (raised.refused)
     throw refuse(`The sheet is saved, but ${names} could not be sent to the warehouse: ${raised.refused.why}`)
-  // A document that wasn't submitted, because somebody has changed it meanwhile.
+  // A document that wasn't submitted for delivery, because somebody had changed it since the page read it.
   const changed = toSend.find(({ id }) => !raised.docs?.some(doc => doc.id === id && doc.sent))
   if (changed)
     throw refuse(

@@ -16,9 +16,9 @@ interface PaperOptions {
   forDelivery: boolean
 }
 
-/** Answers a function that makes the documents for a saved call. Called again, it gives them the same ids. */
+/** Answers a function that makes the documents for a saved call. However often that function is called, the documents keep their ids. */
 export function paperMaker({ inputs, forDelivery }: PaperOptions): (saved: Saved) => HeldDocument[] {
-  // The ids that `idOf` has given, by the words that it was given.
+  // The ids that `idOf` has made, by the words that it was called with.
   const ids = new Map<string, string>()
   // The id of a document or a line. The same words always get the same id.
   const idOf = (...what: (string | undefined)[]): string => {
@@ -29,7 +29,7 @@ export function paperMaker({ inputs, forDelivery }: PaperOptions): (saved: Saved
   }
   // For each ordered part that no van carries: how many units have arrived, and how many are still to come.
   const specials = specialsOf(page.LINES, forDelivery)
-  // What a document has that is submitted for delivery.
+  // The fields that mark a document as submitted for delivery.
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
 
   return ({ head: { id: visit_id, visit_date, week_ending = null }, rows }) => {

@@ -223,7 +223,8 @@ export async function raiseInvoices(forDelivery: boolean): Promise<Outcome | nul
   try {
     return await raise(page.VISIT!, page.ACCOUNT!, forDelivery)
   } catch (error) {
-    // A finished call is not saved, so `sheetMsg` says nothing about it, and the answer is an empty message.
+    // If the answer is null, the summary shows the reason that stands in `sheetMsg`. A finished call isn't saved, so nothing stands there, and the
+    // answer is a blank message.
     if (error instanceof Stopped) {
       if (error.said === null && !page.READONLY) return null
       return { message: error.said ?? '', isGood: false }

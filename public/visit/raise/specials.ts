@@ -51,7 +51,7 @@ export function otherNote(lines: Line[], forDelivery: boolean): string {
 export function withoutOthers(raised: Raised, lines: Line[], forDelivery: boolean): Raised {
   const { followed } = raised
   if (!followed) return raised
-  // The special orders that `otherNote` names.
+  // The special orders that this paper can't bill, as `otherNote` names them to the rep.
   const told = handedByOther(lines, forDelivery)
   return { ...raised, followed: { ...followed, missing: followed.missing.filter(one => !told.includes(one)) } }
 }

@@ -35,7 +35,7 @@ interface Press {
   note: string
 }
 
-/** Names the parts of which the warehouse had less than these documents ask for. Parts whose quantity on them has just been changed are left out. */
+/** Names the parts of which the warehouse had less than `docs` ask for. Parts whose quantity on the document has just been changed are left out. */
 const shortWords = (docs: Raised['docs'] = []): string =>
   page.BILLED.filter(
     ({ invoice_id, part_no, qty, qty_asked }) =>
@@ -49,8 +49,8 @@ const shortWords = (docs: Raised['docs'] = []): string =>
     .join('')
 
 /**
- * The message when no document was made: the existing ones were updated or submitted, and one of them opens next. `asked` and `left` are words to
- * add, about special orders and about parts that somebody else hands over.
+ * The message when no document was made: the existing ones were updated, or submitted for delivery, and one of them opens next. `asked` and `left`
+ * are words to add, about special orders and about parts that somebody else hands over.
  */
 export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = '', left = ''): Outcome {
   // `failed`: the paper says something else than the sheet.

@@ -46,12 +46,12 @@ function isBillable(arrival: Arrival, forDelivery?: boolean, toUpdate?: Paper[])
   return !isOver && !isTurnDownApproved(arrival) && isAtHand(arrival, forDelivery)
 }
 
-/** Arrived special orders by part. `all`: those of the part's special orders that count here, and `qty`: their units together. */
+/** For each part, one entry that stands for its arrived special orders: `all` are those that it stands for, and `qty` is their units together. */
 const byPart = (arrived: Arrival[]): Map<string, Arrival & { all: Arrival[] }> =>
   new Map(
     [...grouped(arrived, ({ part_no }) => keyOf(part_no))].map(([key, all]) => {
-      // Special orders that are still to be billed count. If there are none, those on this call's paper count and, if there are none of these either,
-      // those that the store has turned down.
+      // The entry stands for the special orders that are still to be billed. If there are none, it stands for those on this call's paper or, if there
+      // are none of these either, for those that the store has turned down.
       const wanted = all.filter(({ turndown }) => !turndown)
       const shown = [wanted.filter(({ invoice_id }) => !invoice_id), wanted, all].find(some => some.length)!
       return [key, { ...shown[0]!, qty: sumQty(shown), all: shown }]

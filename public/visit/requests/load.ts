@@ -72,8 +72,8 @@ export async function readRequests(account: string, visit: string | null): Promi
 }
 
 /**
- * Puts the store's special orders onto `page`. If they could not be read, the arrivals that `page` knows stay: an arrived part that was left off the
- * invoice would be requested again. Only what the store has turned down is taken from the device's copy.
+ * Puts the store's special orders onto `page`. If they could not be read, the arrivals that `page` knows stay. Without them, an arrived part would be
+ * left off the invoice and requested again. Only what the store has turned down is taken from the device's copy.
  */
 export function keepRequests({ arrived, requests, asked, lastTurndown, error }: Requests): void {
   page.REQS_ERROR = error

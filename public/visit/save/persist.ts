@@ -126,8 +126,8 @@ async function holdOnDevice(
 }
 
 /**
- * Clears the marks of the shelf changes that this save has written. What was typed since stays marked for the next save. `shelf`: the parts that have
- * joined the shelf.
+ * Takes the marks off lines (`parChanged`, `deactivate`, `newShelf`) whose changes to the shelf this save has written. What was typed since stays
+ * marked for the next save. `shelf`: the parts that have joined the shelf.
  */
 function clearShelfMarks(lines: Line[], job: VisitJob, shelf: { id: string; part_no: string }[]): void {
   for (const row of job.parRows) {
@@ -140,7 +140,7 @@ function clearShelfMarks(lines: Line[], job: VisitJob, shelf: { id: string; part
     const line = lines.find(one => one.newShelf && keyOf(one.part_no) === keyOf(part_no))
     if (!line) continue
     assign(line, { shelf_id: id, newShelf: false })
-    // The store's prices include this part from now on, so they have to be read again.
+    // The part is on the shelf now, so the store's prices include it, and have to be read again.
     forgetPrices()
   }
 }
@@ -205,7 +205,7 @@ async function save(
     if (!(await rnChangeHeld(() => holdOnDevice(account, visit, lines, job, !!answer.busy, say)))) return null
   } else {
     noteSaved(visit, job, answer.saved, answer.merged ? null : answer.saved.updated_at)
-    // If the rep has typed nothing since, the sheet counts as saved, also after `clearShelfMarks` has changed its lines.
+    // If the rep has typed nothing since the save was sent, the sheet counts as saved, also after `clearShelfMarks` has changed its lines.
     const isUntouched = isHere() && sheetSnapshot() === sentSheet
     clearShelfMarks(lines, job, answer.shelf)
     if (isUntouched) sentSheet = sheetSnapshot()

@@ -181,7 +181,7 @@ export function totals(): void {
   // The total without spiffs keeps its room while it is hidden, so that the bar never changes its height under a thumb.
   $('totNet').style.visibility = Math.abs(sale - net) < 0.005 ? 'hidden' : ''
   redraw($('totNet'), `${usd(net)} without spiffs`)
-  // `toggleAttribute` leaves an element alone that is hidden already. Setting `hidden` would write the attribute again.
+  // `toggleAttribute` leaves an element alone that is hidden already. Setting `hidden` would write the attribute at every key.
   $('totBack').toggleAttribute('hidden', !returning)
   writeTotal('totBack', tidy(returning), `returning · ${usd(credit)} credit`)
 }

@@ -38,7 +38,7 @@ export function pastCells({ part_no }: Line): Markup {
 function pastControls(): Markup {
   const readCount = page.PAST.length
   const shownColumns = isNarrow() && !showsAllColumns() ? Math.min(fewColumns, readCount) : readCount
-  // How many more calls the next press on the button adds.
+  // How many more past calls a press on “+ … more” adds.
   const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - readCount)
   return html`<span>${shownColumns === readCount ? `Showing ${readCount} of ${page.HISTORY_TOTAL}.` : `Showing ${shownColumns} of the ${readCount} read of ${page.HISTORY_TOTAL}.`}</span>
     ${isNarrow() && readCount > fewColumns && html`<button type="button" class="btn sm" data-full>${showsAllColumns() ? `Just ${fewColumns} columns` : `All ${counted(readCount, 'column')}`}</button>`}

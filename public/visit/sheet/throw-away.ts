@@ -28,7 +28,7 @@ export const throwHead = (): Markup =>
   html`<tr><th>Part</th><th class="n">Qty</th><th class="n">Value</th><th>Note</th></tr>`
 export const throwRows = (): Markup => html`${page.LINES.map(row)}`
 
-/** Says by which price list the goods are valued. */
+/** Says by which price list the thrown-away goods are valued. */
 export const valuedAt = (): string =>
   VALUED_AT
     ? `Valued at the ${VALUED_AT} price, without spiff.`

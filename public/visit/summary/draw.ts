@@ -51,7 +51,7 @@ export function renderSummary(isFresh = false): void {
   sumTotals(rounded, isFresh)
 }
 
-/** Whether a document is signed, but not submitted yet. */
+/** Whether a document is signed, but its last step, Submit, is still to come. */
 const isToSubmit = (doc: Paper) => isInked(doc) && doc.status !== 'signed'
 
 const stateOf = (doc: Paper): string =>
@@ -75,7 +75,7 @@ function docInset(doc: Paper): Markup {
     <ul>${lines.map(({ part_no, qty }) => html`<li><span class="mono">${part_no}</span> <span class="muted">× ${tidy(Math.abs(Number(qty)))}</span></li>`)}</ul></div>`
 }
 
-/** Names the ordered units that are on no document yet, of parts on paper that the rep can't change any more. Blank if there are none. */
+/** Names the ordered units that no document bills yet, of parts whose document the rep can't change any more. Blank if there are none. */
 function unbilledWords(): string {
   const more = owedOf().filter(
     ({ line, isToRequest }) => !isToRequest && page.PAPERLINES.includes(page.LINES.indexOf(line)),

@@ -50,7 +50,7 @@ async function turnDownLine(line: Line): Promise<void> {
   for (const one of arrival.all) one.turndown = turndown
   noteTurnedDown(arrival.all, turndown)
   if (!page.LINES.includes(line)) return
-  // More of the store's goods may have been turned down elsewhere since the sheet was opened.
+  // Other special orders of the store may have been turned down on another device since the sheet was opened.
   await loadRequests()
   if (!page.LINES.includes(line)) return
   if (isShowing('sum')) {
