@@ -73,6 +73,6 @@ const cards: Card[] = [
 
 wireViews(cards)
 for (const card of cards) card.wire?.()
-/** Opens the page again, as when it was loaded. While somebody who came by a reset link chooses a new password, it stays shut. */
+/** `startPage` opens the page, and `start` opens it again. While somebody who came by a reset link chooses a new password, the page stays shut. */
 const start = startPage({ page, open, isBarred: isRecovering })
 whenChanged(['recovered'], start)

@@ -18,7 +18,7 @@ export type Assignment = Pick<
   'person_id' | 'person_name' | 'role' | 'scope_kind' | 'scope_id' | 'starts_on' | 'ends_on'
 >
 
-/** The readings that `page.FAILED` may name. */
+/** What the page reads about the distributor. `page.FAILED` names what could not be read. */
 type OrgRead =
   | 'territories'
   | 'accounts'

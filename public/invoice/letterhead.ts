@@ -3,7 +3,7 @@ import { rnSetWeekEnd } from '../session/index.ts'
 import { say } from './doc/open.ts'
 import { changed, page } from './state.ts'
 
-/** Reads the letterhead and the distributor's rules. What can't be read stays as it was, and is read again when the signal is back. */
+/** Reads the distributor's settings, among them the letterhead. What can't be read stays as it was, and is read again when the signal is back. */
 export const loadLetterhead = newest(readLetterhead, async ({ dist, error }) => {
   /** Whether the letterhead was read before. */
   const isKnown = page.DIST.isUnread === false

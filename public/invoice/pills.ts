@@ -1,7 +1,7 @@
 // Draws a document's status as a colored label: gold for drafts and deliveries, green for what is submitted or signed, red for what is void.
 import { html, type Markup } from '../theme/index.ts'
 
-/** The color and the tooltip of the label, by the document's status. */
+/** The color and the tooltip of a document's label, by the document's status. */
 const pills: Record<string, [tone: string, title?: string]> = {
   draft: ['gold', 'Being built — Submit commits it'],
   ordered: ['gold', 'Committed to the warehouse to be pulled — the van never moves'],

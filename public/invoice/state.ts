@@ -48,7 +48,7 @@ export const page = {
   ROWS: [] as ListRow[],
   /** Why the list could not be read again; `ROWS` are then those of the last time. */
   UNREAD: '',
-  /** The letterhead, and the distributor's rules beside it. */
+  /** The distributor's name and settings, among them the letterhead. */
   DIST: {} as Distributor,
 
   /** The document on screen; nothing while the list shows. */
@@ -57,7 +57,7 @@ export const page = {
   LINES: [] as Line[],
   /** The answer that the document came with: it also has the call's other documents, the store and what is missing on the van. */
   PAPER: null as PaperView | null,
-  /** The list's groups that somebody has opened. */
+  /** The weeks, months and years that somebody has opened in the list of documents, such as `m2026-09`. */
   OPEN: new Set<string>(),
 
   /** The document that the address named when the page was loaded, and the id of its call once that is known. */

@@ -23,7 +23,7 @@ function startNewTable(row: Element): HTMLTableElement {
   return next
 }
 
-/** Undoes all breaks: the lines are in one table again, and the wording of an agreement is in one piece. */
+/** Joins a document that was broken into sheets: its lines are in one table again, and the wording of an agreement is in one piece. */
 function joinTables(sheet: Element): void {
   joinWording(sheet)
   const [first, ...more] = tablesOf(sheet)
@@ -91,7 +91,7 @@ export function breakSheets(paper: HTMLElement, room = height): void {
 
 /** Breaks the documents that a page shows, as they will be printed. */
 export function breakShown(sheets: Element[]): void {
-  // An iPad prints within margins of its own, and takes the window's height for the paper's.
+  // On an iPad, the height of a printed sheet is set here: it prints within margins of its own, and takes the window's height for the paper's.
   if (isApple()) document.documentElement.style.setProperty('--paper', '9.2in')
   sheets.forEach(joinTables)
   /** A copy of the documents, which is measured and broken in place of those on the screen. */

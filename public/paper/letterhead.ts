@@ -18,7 +18,7 @@ export interface Letterhead {
   logo_data?: Text
   /** The look of the sheets: `modern`, `plain` or `classic`. */
   invoice_template?: Text
-  /** The distributor's number with the manufacturer. */
+  /** The supplier number that the manufacturer has given the distributor. */
   supplier_no?: Text
   signatory_name?: Text
   signatory_title?: Text
@@ -38,7 +38,7 @@ const inLines = (lines: Text[]): Markup[] => lines.filter(Boolean).map(line => h
 /** What stands at the top of a sheet. `parties`: the blocks with names and addresses. */
 export interface Head {
   title: string
-  /** The line with the distributor's number with the manufacturer. */
+  /** The line with the supplier number that the manufacturer has given the distributor. */
   supplier?: Markup | false
   fields: [label: string, value: unknown][]
   parties: Markup[]

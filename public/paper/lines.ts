@@ -5,7 +5,7 @@ import type { SheetKind } from './sheet-kinds.ts'
 import { gap, mono } from './letterhead.ts'
 import { figure, rnpDate, rnpMoney } from './words.ts'
 
-/** A column of the table. `isFigure` aligns it to the right. */
+/** A column of the table with a document's lines. `isFigure` aligns it to the right. */
 interface Column {
   heading: string
   cell: (line: PaperLine) => unknown

@@ -98,7 +98,7 @@ const summary = (stores: OnSite[], dist: Letterhead, today: string, covering: st
     ])}`,
   )
 
-/** A sheet for each store, and a summary before them where there are several. */
+/** The sheets for the yearly check of lent machines: one for each store and, if there are several, a summary before them. */
 export function rnEquipSheets(stores: OnSite[], dist: Letterhead, today: string, covering: string): Markup {
   const sender = { ...dist, legal_name: legalName(dist) }
   return html`${stores.length > 1 && summary(stores, sender, today, covering)}${stores.map(store =>

@@ -1,4 +1,4 @@
-// Reads how documents were paid, or how their stores pay. This has to be done before they are drawn, because drawing reads nothing.
+// Reads how documents were paid, or how their stores pay. This has to be done before the documents are drawn, because drawing reads nothing.
 import { batches, type Client } from '../data/index.ts'
 import { rnPayMethodOf, type PayMethod } from '../session/index.ts'
 import type { PaperPayment } from './document.ts'
@@ -47,7 +47,7 @@ export async function rnPaperPayments<Doc extends Payable>(
   ])
   /** How each store usually pays, by the store's id. */
   const usualWays = new Map(settings.flatMap(({ data }) => data ?? []).map(row => [row.account_id, rnPayMethodOf(row)]))
-  /** All payments of these documents; null if some could not be read. */
+  /** All payments for the documents; null if some could not be read. */
   const paymentRows = payments.some(({ error }) => error) ? null : payments.flatMap(({ data }) => data ?? [])
   return papers.map(doc =>
     Object.assign(

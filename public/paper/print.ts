@@ -26,7 +26,7 @@ function copyOpenDialog(): void {
 export function rnPrintPrep(): boolean {
   const { body } = document
   for (const copy of document.querySelectorAll('.rnLaidDown')) copy.remove()
-  // A PDF that is being made is on the page as well, but hidden.
+  // The sheets of a PDF that is being made are left out: they are on the page as well, but hidden.
   const allSheets = [...document.querySelectorAll(`.${sheetClass()}:not(.html2pdf__overlay *)`)]
   breakShown(allSheets)
   copyOpenDialog()

@@ -15,7 +15,7 @@ function wrapPieces(text: Element, piece: RegExp): HTMLElement[] {
   return parts.filter(part => typeof part !== 'string')
 }
 
-/** The pieces at which a new sheet may begin: each typed line or, if a line is taller than `tall`, each of its words. */
+/** The pieces of an agreement's wording at which a new sheet may begin: each typed line, or each word of a very tall one. */
 export const piecesOf = (wording: HTMLElement): HTMLElement[] =>
   wrapPieces(wording.lastElementChild!, /(.+)/).flatMap(line => {
     if (line.offsetHeight <= tall) return line
@@ -24,13 +24,16 @@ export const piecesOf = (wording: HTMLElement): HTMLElement[] =>
     return words
   })
 
-/** The first of the pieces that stay on one sheet with the signatures. */
+/** The first piece of an agreement's wording that stays on one sheet with the signatures. */
 export const lastOf = (wording: HTMLElement, pieces: HTMLElement[]): HTMLElement => {
   const { bottom } = wording.getBoundingClientRect()
   return pieces.find(piece => piece.getBoundingClientRect().top > bottom - together) ?? pieces.at(-1)!
 }
 
-/** Begins a new sheet at this piece. The heading goes along with the first piece. Blank lines before any other piece don't show on the new sheet. */
+/**
+ * Begins a new sheet at a piece of an agreement's wording. The wording's heading goes along with its first piece. Blank lines before any other piece
+ * don't show on the new sheet.
+ */
 export function startNewSheet(piece: HTMLElement, isFirst: boolean): Element {
   const wording = piece.closest('.agreement')!
   /** The name of the document, as it stands above the lines on further sheets. */

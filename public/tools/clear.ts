@@ -16,7 +16,7 @@ async function purgeDocuments(papers: Paper[]): Promise<string | null> {
   const { error, status } = await client.rpc('rn_purge_documents', { p_ids: ids, p_signed: signedOf(papers) })
   if (!error) return null
   if (!status) {
-    // Nothing answered. Documents that are still there were not deleted.
+    // Without an answer, the documents may be deleted all the same. `left`: those that are still there.
     const left = await forIds(ids, some => rnFetchAll(() => client.from('rn_invoices').select('id').in('id', some)))
     if (!isLive(left)) return `${error.message}. Whether the documents are gone shows here once you are back in signal.`
     if (!left.data.length) return null
@@ -98,7 +98,7 @@ function alsoDeletedWords(kind: Kind, papers: Paper[]): Markup | false {
   )
 }
 
-/** Whether there is something of this kind to clear, and all numbers that the question needs were read. */
+/** Whether there is data of this kind to delete. Also false if a number that the question before the deletion needs could not be read. */
 export function mayClear(kind: Kind): boolean {
   const { visits, documents } = page.COUNTS
   return !!(kind === 'visits' ? visits && typeof documents === 'number' : page.COUNTS[kind])

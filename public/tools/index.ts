@@ -1,4 +1,4 @@
-// Counts what trying the system out has left behind, and deletes it on request.
+// The page “Test data”: counts what trying the system out has left behind, and deletes it on request.
 import { startPage } from '../page/index.ts'
 import { wireCalls } from './calls.ts'
 import { comeIn, wireScope } from './come-in.ts'

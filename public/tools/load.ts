@@ -49,12 +49,12 @@ async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: C
   return { ...(isLive(allCalls) ? detailsAnswer : allCalls), data: { calls, left: newestFirst.length - shown.length } }
 }
 
-/** The numbers of calls and documents, which the database keeps for each store. */
+/** Reads how many calls and documents the stores `ids` have. The database keeps both numbers for each store. */
 async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'visits' | 'documents', number> }> {
   const answer = await forIds(ids, some =>
     rnFetchAll(() => client.from('rn_account_tallies').select('id, kind, n').in('account_id', some)),
   )
-  // The numbers of calls, and those of documents, with a row for each store.
+  // How many calls each store has, and how many documents.
   const [calls, papers] = [true, false].map(isCall => answer.data.filter(({ kind }) => (kind === 'visit') === isCall))
   return { ...answer, data: { visits: totOf(calls!, 'n'), documents: totOf(papers!, 'n') } }
 }
@@ -62,7 +62,7 @@ async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'
 /** The kinds whose rows have to be counted. For calls and documents the database keeps the numbers. */
 const countedKinds: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
-/** Counts the rows that these stores have in a table. */
+/** Counts the rows that the stores `ids` have in a table. */
 async function countRows(table: string, ids: string[]): Promise<ReadResult & { data: number }> {
   const answers = await Promise.all(
     batches(ids).map(some =>

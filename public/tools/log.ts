@@ -1,4 +1,4 @@
-// The list of what was done and what went wrong, until the page is left.
+// The list of what was deleted, and of what went wrong. It is kept until the page is left.
 import { $, element, html } from '../theme/index.ts'
 
 /** Adds a line. It begins with ✓ for what was done, and with ✗ for what went wrong. */

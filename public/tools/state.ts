@@ -2,7 +2,7 @@
 import { changes } from '../page/index.ts'
 import type { Profile, Territory } from '../session/index.ts'
 
-/** What can be cleared: its table, and what it is called in the question. */
+/** The kinds of data that can be deleted, each with its table and its name in the question. */
 export const KINDS = {
   visits: { table: 'rn_visits', label: 'every visit and its lines' },
   shelf: { table: 'rn_account_products', label: 'every shelf line' },

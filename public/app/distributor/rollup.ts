@@ -43,7 +43,7 @@ interface Column {
 
 /** A table with a row for each territory. If this login may read the territory's stores, the row leads to the page `leadsTo`, opened on it. */
 function tableByTerritory(leadsTo: string, columns: Column[]): Markup {
-  // One wide cell in place of a territory's figures, with the reason.
+  // One wide cell in place of a territory's figures. It says why there are none.
   const noFigures = (why: string) => html`<td colspan="${columns.length}" class="muted"><i>${why}</i></td>`
   const figureCells = (of: TerritoryFigures | undefined) =>
     columns.map(({ figure, tone }) => {

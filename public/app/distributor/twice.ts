@@ -27,7 +27,7 @@ function drawTwice(): void {
   draw($('twiceList'), html`${page.TWICE.map(callRow)}`)
 }
 
-/** Notes that both documents of a call are right. Then the call is not listed any more. */
+/** Notes that a call's documents are right, although they seem to bill the same goods. Then the call is not listed any more. */
 async function acceptBoth(call: BilledTwice): Promise<void> {
   const ids = call.docs.map(({ id }) => id)
   // oxlint-disable-next-line fieldhand/one-way -- an admin says that both documents are right

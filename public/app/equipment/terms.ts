@@ -1,4 +1,4 @@
-// The wording of loan agreements for machines, one in force for each state, and who signs them for the distributor.
+// The wording of loan agreements for machines, one in force for each U.S. state, and who signs them for the distributor.
 import { isLive, tellsOutcome, type Row } from '../../data/index.ts'
 import {
   boxOf,
@@ -25,19 +25,19 @@ import { textOrNull } from '../settings/values.ts'
 import { page, whenChanged } from '../state.ts'
 
 /**
- * The wording of loan agreements for one state (`jurisdiction`). `code`: the number of the printed form. A wording that was added on this page has no
- * id until it is saved.
+ * The wording of loan agreements for one U.S. state (`jurisdiction`). `code`: the number of the printed form. A wording that was added on this page
+ * has no id until it is saved.
  */
 type Wording = Pick<Row<'rn_equipment_terms'>, 'jurisdiction' | 'code' | 'title' | 'body'> & { id?: string }
 
-/** The wording in force for each state, and states that were added on this page and have none on file yet. */
+/** The agreement wording in force for each U.S. state, and states that were added on this page and have no wording on file yet. */
 let EQ_TERMS: Wording[] = []
-/** The state whose wording is on the form. */
+/** The U.S. state whose agreement wording is on the form. */
 let EQ_PICK = ''
 
 /** The boxes for the person who signs for the distributor. */
 const signerColumns = ['signatory_name', 'signatory_title']
-/** The boxes for the wording of one state. */
+/** The boxes for the agreement wording of one U.S. state. */
 const wordingColumns = ['code', 'title', 'body']
 const DEFAULT_TITLE = 'EQUIPMENT LOAN AGREEMENT'
 
@@ -64,7 +64,7 @@ function readTerms() {
 const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
   if (mayFill('equip', wordings, settings)) {
     if (!wordings.error) {
-      // States that were added on this page, and have no wording on file.
+      // U.S. states that were added on this page, and have no agreement wording on file.
       const added = EQ_TERMS.filter(
         ({ id, jurisdiction }) => !id && !wordings.data.some(one => one.jurisdiction === jurisdiction),
       )
@@ -85,7 +85,7 @@ const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
   return isLive(wordings) && isLive(settings)
 })
 
-/** Fills the form with the wording of the picked state. Unsaved typing stays, unless `isOther` says that another state was picked. */
+/** Fills the form with the agreement wording of the picked U.S. state. Unsaved typing stays, unless `isOther` says that another state was picked. */
 function renderEquipTerms(isOther = false): void {
   const states = EQ_TERMS.map(({ jurisdiction }) => jurisdiction)
   draw(
@@ -98,7 +98,7 @@ function renderEquipTerms(isOther = false): void {
   fill('equip', { code: code ?? '', title: title ?? '', body: body ?? '' })
 }
 
-/** Whether typed wording may be lost. Asks only if there is some that is not saved. */
+/** Whether agreement wording that was typed may be lost. Asks only if some of it isn't saved. */
 const mayDiscardTyped = (): true | Promise<boolean> =>
   !changedNames('equip', wordingColumns).length ||
   rnConfirm(`Discard what you changed in ${EQ_PICK}'s wording?\n\nIt has not been saved.`, { cancel: 'Keep editing' })
@@ -110,7 +110,7 @@ async function pickState(state: string): Promise<void> {
   } else boxOf('eqState').value = EQ_PICK
 }
 
-/** Shows a box to type a new state into, in place of the list of states; or the list again. */
+/** Shows a box to type a new U.S. state into, in place of the list of states; or the list again. */
 function askState(isAsking: boolean): void {
   $('eqState').hidden = isAsking
   $('eqNewState').hidden = !isAsking
@@ -128,7 +128,7 @@ async function addState(): Promise<void> {
     await pickState(state)
     return tellTerms(`${state} already has wording — showing it.`, 'busy')
   }
-  // Wording that was typed before its state was picked moves to the new state. Saved wording is never copied to another state.
+  // Agreement wording that was typed before a U.S. state was picked moves to the new state. Saved wording is never copied to another state.
   const typed = readForm('equip', wordingColumns)
   const takesTypingAlong = !pickedWording()?.id
   if (!takesTypingAlong && !(await mayDiscardTyped())) return
@@ -145,14 +145,14 @@ async function addState(): Promise<void> {
 /** The box of the form with this name. */
 const boxIn = (name: string) => $('equip').querySelector<HTMLInputElement>(`[name=${name}]`)!
 
-/** The last wording sent, with its id. The same words are sent under the same id, so that a second press after a lost answer adds nothing. */
+/** The agreement wording that was sent last, with its id. If it is sent again after a lost answer, it has the same id, and isn't added twice. */
 let sent = { words: '', id: '' }
-/** Whether the last save got no answer, so that the wording may or may not be in force. */
+/** Whether the last save got no answer, so that its agreement wording may or may not be in force. */
 let isUnanswered = false
 
-/** Puts the typed wording in force for the picked state. Answers null, or why it is not in force. */
+/** Puts the typed agreement wording in force for the picked U.S. state. Answers null, or why it is not in force. */
 async function putInForce(typed: Record<string, string>): Promise<string | null> {
-  // The wording that is in force, as far as this page knows.
+  // The agreement wording that is in force, as far as this page knows.
   const onFile = pickedWording()
   const wording = {
     jurisdiction: EQ_PICK,
@@ -181,7 +181,7 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
 }
 
 /**
- * Asks before replacing wording that somebody else has saved since the form was filled. The question quotes that wording, because the form still
+ * Asks before replacing agreement wording that somebody else has saved since the form was filled. The question quotes it, because the form still
  * shows what was typed here.
  */
 function mayReplace(): Promise<boolean> {
@@ -196,7 +196,7 @@ function mayReplace(): Promise<boolean> {
   )
 }
 
-/** Saves the wording; the signatory is saved already. Answers the message about both. */
+/** Saves the agreement wording, after the person who signs for the distributor was saved. Answers the message about both. */
 async function saveWording(typed: Record<string, string>): Promise<[words: string, tone?: 'ok']> {
   const [state, title, hasText] = [EQ_PICK, typed.title!.trim(), !!typed.body!.trim()]
   if (!hasText) {

@@ -36,7 +36,7 @@ const readPapers = (territory: Territory, accounts: Store[]) =>
     ),
   )
 
-/** Reads the calendar once the calls that repeat are on it for the weeks ahead, but doesn't wait long for that. */
+/** Calls `read` once the calls that repeat are on the calendar for the weeks ahead, but doesn't wait long for that. */
 const afterPlanning = <T>(territory: Territory, read: () => Promise<T>): Promise<T> =>
   shared(`ahead|${territory.id}`, () => waitBriefly(planAhead(territory.id))).then(read)
 

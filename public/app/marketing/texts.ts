@@ -10,7 +10,7 @@ import { isEmpty, savedWords, SHOP_SLOTS, withoutDefault, type ShopText, type Te
 
 /** The id of a text's form. */
 const formOf = ({ key }: TextSlot) => `shop-${key}`
-/** The names of the boxes on a text's form. Texts with a default wording are e-mails, and have no link. */
+/** The names of the boxes on a text's form. Only the e-mail has a default wording (`shipped`), and it has no link. */
 const boxNames = ({ shipped }: TextSlot) => ['title', 'body', ...(shipped ? [] : ['link_url', 'link_label'])]
 
 /** The stored rows that the forms were filled from, by the text's `slot`, such as `newsletter`; undefined for a text that had no row. */
@@ -111,7 +111,7 @@ function trimmedText(typed: Record<string, unknown>): ShopText {
   }
 }
 
-/** The columns for what is typed. Default wording is saved as blank, unless the stored row has it already, as rows of earlier versions do. */
+/** The typed text as database columns. Default wording is saved as blank, unless the stored row has it already, as rows of earlier versions do. */
 function columnsOf(slot: TextSlot, typed: Record<string, unknown>) {
   const [text, row] = [trimmedText(typed), onFile.get(slot.key)]
   // The text as it is saved: default wording is left blank.
@@ -135,7 +135,7 @@ async function save(key: string): Promise<void> {
     typed,
     columnsOf: given => columnsOf(slot, given),
     known: onFile.get(key) && {},
-    // An empty text has no row, and the default wording has none either.
+    // Neither an empty text nor the default wording has a row in the database.
     needsNoRow: given => isEmpty(withoutDefault(slot, trimmedText(given))),
   })
   await loadTexts()

@@ -14,7 +14,7 @@ interface Capability {
   note: string
 }
 
-/** What a role may be allowed to do: the rows of the table. The columns are `CAP_ROLES`. */
+/** What a role may be allowed to do. The table in which admins tick it has a row for each of these, and a column for each role. */
 const CAPS: Capability[] = [
   {
     key: 'invoice',
@@ -116,9 +116,9 @@ const CAPS: Capability[] = [
   },
 ]
 
-/** The capabilities that are kept in `role_capabilities`, a table that is shared with Servatra. */
+/** The capabilities that are kept in `role_capabilities`, a table that another application, Servatra, uses as well. */
 const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
-/** The roles that can be allowed something: the columns of the table. */
+/** The roles that can be allowed something. Each has a column in the table in which admins tick what it may do. */
 const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
 
 /** The two database tables that say what each role may do. */

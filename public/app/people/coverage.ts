@@ -47,7 +47,7 @@ export function drawCoverage(person: Person): void {
   for (const one of ticks()) one.checked = changed.get(one.value) ?? one.checked
 }
 
-/** Saves the ticks. The row of an unticked territory is deleted, not given an end date. */
+/** Saves which territories a manager oversees, as they are ticked. The row of an unticked territory is deleted, not given an end date. */
 async function writeTicks(person: Person): Promise<string | null> {
   const { id: person_id, role } = person
   // `now`: null where the row is to be deleted. `known`: null where there was no row when the ticks were drawn.
@@ -61,7 +61,7 @@ async function writeTicks(person: Person): Promise<string | null> {
       distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
     },
   }))
-  // A row from earlier times, with an end date, would be taken for the new one, so it is deleted first.
+  // A territory may still have an older row, with an end date. It would be taken for the new one, so it is deleted first.
   const ended = rows.filter(({ now, known }) => now && !known).map(({ key }) => ({ key, now: null, known: {} }))
   const why = refusal(await saveRows(client, 'role_assignments', [...ended, ...rows]), 0)
   return why && `Could not save: ${why}`

@@ -141,11 +141,11 @@ async function takeStoreOut(button: HTMLElement): Promise<void> {
   }
   for (const old of $('u_who').querySelectorAll('div, .msg')) old.remove()
   await showOverseen(page.LOGIN)
-  // The outcome is shown below the groups, because the dialog's message line may still show a new password.
+  // The message is shown below the groups, because the dialog's message line may still show a new password.
   $('u_who').append(element(message))
 }
 
-/** What is missing or wrong on the form for a new login, or null. `kind`: what the login belongs to, as `scopeKind` answers it. */
+/** What is missing or wrong on the form for a new login, or null. `kind`: `territory`, `account` or `distributor`, whichever the login belongs to. */
 function formProblem(kind: string): string | null {
   if (!typedIn('u_email')) return 'An email is the login.'
   if (!choiceBox('u_role').value) return 'Pick a role.'
@@ -174,7 +174,7 @@ async function createLogin(): Promise<void> {
   }
   // The login with the typed e-mail address, if there is one.
   const findLogin = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
-  // A login that had the typed e-mail address before.
+  // The login that had the typed e-mail address before Create was pressed, if there was one.
   const existing = findLogin()
   await withDialogOff('mUser', async () => {
     const plan = placeKind === 'account' ? planForPicked() : null

@@ -190,7 +190,7 @@ export function joinedWords(
   return ` It oversees ${group_stores.length} stores through the group ${group_name}${put}.`
 }
 
-/** Called when a store was ticked or unticked. The first ticked store is the home, until the person chooses another. */
+/** Called when a store was ticked or unticked. The new login belongs to the first ticked store (`home`), until the person chooses another. */
 function pickStore({ value: id, checked }: HTMLInputElement): void {
   if (checked) picked.stores.add(id)
   else picked.stores.delete(id)

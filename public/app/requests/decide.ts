@@ -38,7 +38,7 @@ interface Answer {
   error: { message: string } | null
 }
 
-/** Called when an update answered no row. Answers the row if it was updated and only the answer was lost; else shows why it was not. */
+/** For an update of a request that answered no row. Answers the row if it was updated and only the answer was lost; else shows why it was not. */
 async function findOutcome(act: Act, kind: Kind, id: string, answer: Answer) {
   const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
   const status = STATUS_AFTER[act]

@@ -102,7 +102,8 @@ function fillTable(table: string, none: string, rows: Markup[], unread: string |
 }
 
 function drawRequests(): void {
-  // `byKind`: the latest requests of each kind. `waitingUnread`, `decidedUnread`: the errors, if `waiting` or `byKind` could not be read.
+  // `waiting`: the requests that wait for a decision. `byKind`: the latest requests of each kind. `waitingUnread`, `decidedUnread`: the errors, if
+  // `waiting` or `byKind` could not be read.
   const { waiting, byKind, waitingUnread, decidedUnread } = queue
   $('reqReadOnly').hidden = !mayDecideNothing()
   const requests = [...byKind.values()].flat()

@@ -152,7 +152,7 @@ async function saveWeek(): Promise<void> {
   tell('weekMsg', `Saved — ${expected} Runs already entered keep the week they were filed under.`, 'ok')
 }
 
-/** Four forms of the distributor's settings. Only the letterhead is about paper. */
+/** The forms for the letterhead, for cases of OEM parts, for the price list of machines, and for the day on which the week ends. */
 export const paper: Card = {
   wire() {
     whenChanged(['arrival'], () => {

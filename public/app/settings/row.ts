@@ -10,7 +10,7 @@ type Columns = Partial<Insert<'rn_distributor_settings'>>
 /** Why this login can't change the settings; false if it can. */
 export const whyClosed = (): string | false => !rnIsAdmin(page.ME?.role) && 'A distributor admin sets these.'
 
-/** Answers whether the form was saved, and shows why not. `known`: columns whose stored value is not what the form was filled with. */
+/** Saves a form. Answers whether that worked, and shows why not. `known`: stored values, where the form was filled with others. */
 export async function saveSettings<Typed extends Record<string, string | boolean>>(
   form: string,
   typed: Typed,

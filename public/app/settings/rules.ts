@@ -1,4 +1,4 @@
-// How the distributor works: approvals, the warehouse, the vans, the budgets. One form, saved as a whole.
+// The form for the distributor's operating rules: approvals, the warehouse, the vans, the budgets. It is saved as a whole.
 import {
   client,
   fill,
@@ -19,10 +19,10 @@ import { page, whenChanged } from '../state.ts'
 import { saveSettings, whyClosed } from './row.ts'
 import { readRules, rulesShown, withAddress, type Columns, type Typed } from './values.ts'
 
-/** The form's texts, numbers and choices, without its ticks. */
+/** The boxes for texts, numbers and choices on the form of the operating rules, without the ticks. */
 const boxes = () => [...$('rules').querySelectorAll<HTMLInputElement>('[name]:not([type=checkbox])')]
 
-/** The settings that are on the form for how the distributor works. */
+/** The settings that the form of the operating rules shows. */
 const columns = `spiff_approval, salesperson_from, special_order_turn_down, rep_po_after_close, load_posts_on_verify,
   reps_pull_own_loads, drivers_see_prices, warehouse_email, short_van_allowance, promo_budget_pct, promo_budget_show,
   quota_q_bonus_rate, quota_annual_rate, quota_additional_rate, quota_oem_q_rate, quota_q_weights, quota_oem_reward,
@@ -86,7 +86,7 @@ async function save(): Promise<void> {
   tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffNote}`, 'ok')
 }
 
-/** The form for how the distributor works. */
+/** The form for the distributor's operating rules, such as whether drivers see prices. */
 export const rules: Card = {
   wire() {
     whenChanged(['distributor'], () => {

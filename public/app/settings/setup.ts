@@ -14,7 +14,7 @@ const drawWeekEndNote = () => {
   $('su_late').textContent = weekEndWords(boxOf('su_week').value)
 }
 
-/** Shows the card for the first step that is still to do. */
+/** Shows the card for the first step of the setup that is still to do. */
 async function checkSetup(): Promise<void> {
   const distributorId = page.ME?.distributor_id
   if (!rnIsAdmin(page.ME?.role) || !distributorId) return

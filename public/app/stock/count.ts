@@ -30,7 +30,7 @@ const loadCounts = newest(readCounts, answer => {
   return isLive(answer)
 })
 
-/** The counts that were open when the dialog was drawn. A count that somebody else has opened since is not closed by saving. */
+/** The inventory counts that were open when the dialog was drawn. One that somebody else has opened since is not closed by saving. */
 let openedWhenDrawn = openedAt
 
 const ticks = () => [...$('tcList').querySelectorAll('input')]
@@ -59,7 +59,7 @@ function tickAll(checked: boolean): void {
 }
 
 async function save(): Promise<void> {
-  // A count that somebody else has opened since this dialog was drawn keeps its date.
+  // An inventory count that somebody else has opened since this dialog was drawn keeps its date.
   const rows = ticks().map(({ value, checked }) => ({
     key: { territory_id: value },
     now: checked ? {} : null,

@@ -41,7 +41,10 @@ export function countOpen(
   }
 }
 
-/** The words on the Save button. `of`: how many territories there are. `isOpen`: whether a count is open anywhere. */
+/**
+ * The words on the button that opens the inventory count on the ticked territories, or closes it if none is ticked. `of`: how many territories there
+ * are. `isOpen`: whether a count is open anywhere.
+ */
 export function saveWords(ticked: number, of: number, isOpen: boolean): string {
   if (!ticked) return isOpen ? 'Close the count' : 'Save'
   return `Open the count on ${ticked === of ? 'every territory' : counted(ticked, 'territory', 'territories')}`

@@ -47,7 +47,7 @@ async function create(territory: Territory, kind: string, name: string): Promise
   return problem && `created, but NOT flagged: ${problem}`
 }
 
-/** Creates throw-away accounts. `made`: the names of the new accounts. `failures`: a line for each account that was not created, or not marked. */
+/** Creates throw-away accounts. `made`: the names of the new ones. `failures`: a line for each that was not created, or not marked as throw-away. */
 export async function createInternalAccounts(
   territory: Territory,
   kinds: string[],

@@ -61,7 +61,7 @@ export function showReps(): void {
   showPanel('nuShow')
 }
 
-/** Names the people who are ticked, saved or not. */
+/** Names the people who are ticked as the territory's reps, even if that isn't saved yet. */
 function sayWhoIsOn(): void {
   const tickedIds = new Set(
     boxes()
@@ -134,7 +134,8 @@ export async function sayExpensesLeft(): Promise<void> {
       )
       continue
     }
-    // `weeks`: the expenses of people who have left. `cash`: what they have paid out for tokens. `is_run`: whether somebody runs the territory now.
+    // `weeks`: the expenses of people who have left. `cash`: what they have paid out for tokens. `shut`: the ids of those who can't open the
+    // territory's check-in sheets any more. `is_run`: whether somebody runs the territory now.
     const { weeks, cash, shut: shutOutIds, is_run } = stillOwed as unknown as StillOwed
     const owedWords = [
       ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),

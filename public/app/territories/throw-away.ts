@@ -53,7 +53,7 @@ export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): StaleA
     const kind = SETT_BY.get(account.id)?.internal_kind
     if (kind === 'equipment' || kind === 'promo') stale.drop.push(account)
     const territory = kind === 'writeoff' && TERRS.find(({ id }) => id === account.territory_id)
-    // The name that the account should have.
+    // The name that the throw-away account should have.
     const name = territory && rnInternalName(territory.name, 'writeoff')
     if (
       name &&

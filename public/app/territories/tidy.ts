@@ -16,7 +16,7 @@ import {
   type StaleAccounts,
 } from './throw-away.ts'
 
-/** Shows the button if there is something to create or to clean up. */
+/** Shows the button that creates and tidies throw-away accounts, if there is something to do. */
 function offerTidy(): void {
   const isRead = (['territories', 'accounts', 'account settings'] as const).every(read => !page.FAILED.has(read))
   const offer = rnIsAdmin(page.ME?.role) && isRead ? internalOffer(page) : null
@@ -29,7 +29,7 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
   const countIn = (table: 'rn_visits' | 'rn_invoices') =>
     client.from(table).select('id', { count: 'exact', head: true }).eq('account_id', id)
   const countAnswers = await Promise.all([countIn('rn_visits'), countIn('rn_invoices')])
-  // An answer from the device's own copy is no proof: the account may have got calls or documents since.
+  // An answer from the device's own copy doesn't prove that the account is unused: it may have got calls or documents since.
   const unknown = countAnswers.find(answer => !isLive(answer) || answer.count === null)
   if (unknown) return `${name} — not removed: ${unknown.error?.message || 'the server did not answer'}`
   const [visits, documents] = countAnswers.map(answer => answer.count)

@@ -64,7 +64,7 @@ function drawBar(): void {
   draw($('docNote'), docNoteWords(doc, page.LINES))
 }
 
-/** Closes the menu with further buttons. */
+/** Closes the menu that has the document's further buttons. */
 let closeMore: () => void
 
 /** `printDocument` notes on the document that it was printed. A draft or a void document needs no such note. */

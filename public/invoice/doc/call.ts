@@ -31,7 +31,7 @@ export function readCall({ id, visit_id }: Pick<Doc, 'id' | 'visit_id'>) {
   return visit_id ? docs.eq('visit_id', visit_id) : docs.eq('id', id)
 }
 
-/** The other documents of a call. There are also none when they could not be read: where that matters, ask `readCall`. */
+/** The other documents of a call. The list is also empty when they could not be read: where that matters, use `readCall`. */
 export const callSiblings = async (doc: Pick<Doc, 'id' | 'visit_id'>): Promise<Sibling[]> =>
   ((await readCall(doc)).data ?? []).filter(({ id }) => id !== doc.id)
 

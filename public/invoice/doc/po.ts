@@ -6,7 +6,7 @@ import { changed, page, whenChanged, type Doc } from '../state.ts'
 import { callSiblings } from './call.ts'
 import { openDoc, say } from './open.ts'
 
-/** Which document the box was drawn for, and the purchase order number that is on file for this document. */
+/** Which document the box for the purchase order number was drawn for, and the number that is on file for this document. */
 let boxFor = { id: '', po: '' }
 
 /** The save of a purchase order number that is under way. Resolves to whether the number was saved. */
@@ -19,16 +19,16 @@ let poToSave = ''
 let hasGoneOn = false
 
 const typedPo = () => boxOf('poBox').value.trim()
-/** Whether the number in the box isn't saved. If a save of this document got no answer, its number counts as not saved. */
+/** Whether the purchase order number in the box is still to be saved. After a save that got no answer, it counts as not saved. */
 const hasUnsavedInput = () => !boxOf('poBox').readOnly && (typedPo() !== boxFor.po || isPoUnsure(boxFor.id))
 
 function drawPo(): void {
   const doc = page.SHOWING
   if (!doc) return
   const box = boxOf('poBox')
-  /** Whether this login can't change the number any more: on a closed invoice, only an administrator may do that. */
+  /** Whether this login can't change the purchase order number any more: on a closed invoice, only an administrator may do that. */
   const isClosed = rnCompleted(doc) && page.DIST.rep_po_after_close === false && !rnIsAdmin(page.ME?.role)
-  /** Whether the box keeps what the rep has typed. */
+  /** Whether the box keeps what the rep has typed, and doesn't show the number on file. */
   const keepsInput = boxFor.id === doc.id && hasUnsavedInput()
   boxFor = { id: doc.id, po: doc.customer_po ?? '' }
   if (!keepsInput) box.value = boxFor.po
@@ -107,7 +107,7 @@ export function wirePo(): void {
     if (page.SHOWING) void savePo(page.SHOWING)
   }
   const box = boxOf('poBox')
-  /** Whether the box was left by the Tab key. That is no press on something else, so another document may still be opened for its number. */
+  /** Whether the rep has left the box with the Tab key. Then another document may still be opened for its purchase order number. */
   let isTabbed = false
   box.addEventListener('input', () => {
     $('poSave').hidden = !hasUnsavedInput()

@@ -41,11 +41,11 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
     kept.push(...back.kept)
   }
   const [first, ...rest] = voided
-  /** What was deleted or voided along with these documents, to go behind their numbers. */
+  /** What else was deleted or voided, in words that follow the numbers of the void documents. */
   const along = gone.length ? `, and ${gone.join(', ')}` : ''
   /** Signed documents of the call that this press on Undo was not for. */
   const stillSigned = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
-  /** What to tell the rep about money that was taken on these documents. */
+  /** What to tell the rep about money that was taken on the documents that were to be voided. */
   const [money, tone] = await askKeptOn(doc.account_id, clearedIds)
   const [opened] = await Promise.all([reopenedWords(doc), readAgain(doc)])
   return [

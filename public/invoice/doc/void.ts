@@ -160,7 +160,7 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
   if (back.why) return refusalMessage(doc, back.why)
   /** What to tell the rep about the delivery that they have taken over. */
   const [carried, carriedTone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []
-  /** What to tell the rep about money that was taken on these documents. */
+  /** What to tell the rep about money that was taken on the documents that were to be voided. */
   const [money, tone] = await askKeptOn(
     doc.account_id,
     [doc, ...paper.open].map(({ id }) => id),

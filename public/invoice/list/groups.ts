@@ -40,7 +40,7 @@ function dayRows(docs: ListRow[], row: DrawRow): Markup[] {
 const monthName = (month: string) =>
   rnMidday(`${month}-01`).toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
 
-/** All rows of the list, with the captions of the groups. `row` draws a document. */
+/** All rows of the list of documents: the documents, and the headings of weeks, months and years. `row` draws a document. */
 export function foldedRows(docs: ListRow[], row: DrawRow): Markup[] {
   /** Draws a week as a group that opens and folds. `months` and `years` do that for longer times. */
   const week = (one: Week, depth = 0, more = '') =>

@@ -49,7 +49,7 @@ async function emailWarehouse(doc: Doc): Promise<void> {
     await readAgain(doc)
     return say(CHANGED)
   }
-  /** The documents that the mail is about: only this one if the others could not be read. */
+  /** The documents that the mail is about: only `doc` if the others could not be read. */
   const docs = trip.data ?? [doc]
   const { data: lines, error } = await client
     .from('rn_invoice_lines')
@@ -66,7 +66,7 @@ async function emailWarehouse(doc: Doc): Promise<void> {
   const store = storeOf(doc)
   /** For example "territory 12"; empty if its name isn't known. */
   const territory = page.TERR?.name ? `territory ${page.TERR.name}` : ''
-  /** The numbers of these documents. */
+  /** The numbers of the documents that the mail is about. */
   const numbers = docs.flatMap(({ document_no }) => document_no ?? [])
   /** The lines that the warehouse has to pull: those with a quantity above 0. */
   const linesToPull = lines.filter(({ qty }) => Number(qty) > 0)

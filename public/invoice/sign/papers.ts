@@ -27,7 +27,7 @@ export function drawSignDocs({ doc, call }: PaperView): void {
   draw($('signDocs'), html`${SIGN_DOCS.map((one, i) => docRow(one, !i))}`)
 }
 
-/** A document that is ticked in the window, to be signed for. */
+/** A document that is ticked in the signature window, to be signed for. */
 export interface Chosen {
   paper: CallPaper
   /** The purchase order number as it was typed in the window. */

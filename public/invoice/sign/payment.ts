@@ -20,7 +20,7 @@ import { termsOf, totalOf, type Due, type Terms } from './terms.ts'
 
 /** How an independent store pays: it is billed (`charge`), or pays at once in one of the usual ways. */
 type Choice = 'charge' | PayWay
-/** Each `Choice` with its words. */
+/** The ways in which an independent store may pay, each with its words. */
 const choices = [['charge', 'Charge to account'], ...Object.entries(PAY_WAYS).map(([way, { word }]) => [way, word])]
 
 const blankHint = 'Leave the amount blank if nothing was handed over.'
@@ -73,7 +73,10 @@ function openFields(method: string, amount: number | string, reference = ''): vo
  * first.
  */
 export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
-  /** `billed`: a billed store's terms. `shop`: set for an independent store. `over`: invoices that money from void documents more than pays. */
+  /**
+   * `cod`: whether the store pays at the handover. `billed`: a billed store's terms. `shop`: set for an independent store. `dues`: the invoices with
+   * what is due on each. `before`: earlier payments. `over`: invoices that money from void documents more than pays.
+   */
   const { method, cod, billed, shop, dues, before, over } = termsOf(paper, covered)
   /** `product` if any invoice is signed for; else the kind of the document on screen. */
   const kind = dues.length ? 'product' : paper.doc.kind
@@ -148,7 +151,7 @@ function correctPayment(): void {
 
 /** Admins may correct a payment whose week is turned in already. This tells them on which check-in sheet the correction will show. */
 async function sayTurnedIn({ territory_id, week_ending }: NonNullable<Due['taken']>): Promise<void> {
-  /** The invoices of this moment. The rep may have ticked others when the answer comes. */
+  /** The invoices that are signed for at this moment. When the answer comes, the rep may have ticked others. */
   const dues = DUES
   const { data } = await client
     .from('rn_week_checkins')
@@ -203,7 +206,7 @@ export function payProblem(): string | null {
     const words = choices.map(([, word]) => word)
     return `How did they pay? Tap ${words.slice(0, -1).join(', ')} or ${words.at(-1)}.`
   }
-  // An amount that the browser cannot read looks like a blank one.
+  // If the browser can't read the typed amount, the box's value is blank, and only `badInput` tells.
   return !$('payFields').hidden && boxOf('payAmount').validity.badInput ? 'How much was handed over?' : null
 }
 
@@ -233,7 +236,7 @@ export const paidBy = (): string | null => PAY_PICK?.choice ?? null
  */
 export function paidNow(ids: Map<string, string>): Signature['payments'] {
   if ($('payWrap').hidden || ($('payFields').hidden && !PAY_PICK)) return []
-  /** How much of the amount is left for the invoices that follow. */
+  /** How much of the money that was handed over is left for the invoices that follow. */
   let left = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
   return DUES.map(({ id, share, taken }, i) => {
     const amount = i === DUES.length - 1 ? left : Math.min(left, share)

@@ -64,7 +64,7 @@ async function openSign(): Promise<void> {
   const mistyped = manyMachinesWarning(machines)
   if (mistyped) return say(mistyped)
   if (serialsMissing(machines)) await askSerials(machines)
-  // The van had too little for this document when it was read, and may have been filled since.
+  // If the van had too little for this document when it was read, the document is read again: the van may have been filled since.
   if (page.PAPER?.stops) await openDoc(id)
   const paper = page.PAPER
   if (paper?.doc.id !== id) return
@@ -134,7 +134,7 @@ function remarksOn({ moved, recorded }: Signed): string {
 }
 
 async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<void> {
-  /** The signature of this press. The window may be closed while a question is open. */
+  /** The signature that the window is open for now. While a question shows, the window may be closed, and opened for another one. */
   const signing = SIGNING
   if (!signing) return
   /** The signature from the pad, or the note that the printed copy was signed; null if something is missing. */
@@ -157,7 +157,7 @@ async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<voi
   const answer = await withDialogLocked('mSign', () =>
     withDocLocked(() => (submits ? submit(papers, signature) : rnSign(client, signature))),
   )
-  // The rep has gone back from the question before Submit, and is in the window again.
+  // `answer` is null if the rep has gone back from the question before Submit. Then the signature window is still open.
   if (!answer) return
   /** What became of the signature; null if it got no answer or was refused. */
   const { data: result, error, status } = answer
@@ -203,7 +203,7 @@ async function cancel(): Promise<void> {
   if (signing?.unansweredPos.size) await checkIfSigned(signing)
 }
 
-/** Runs when the window was closed after a press without an answer. Finds out whether the signature has landed. */
+/** Called when the signature window was closed after a signature was sent and got no answer. Finds out whether it has landed. */
 async function checkIfSigned(signing: Signing): Promise<void> {
   const { id } = signing.paper.doc
   if (page.SHOWING?.id !== id) return

@@ -1,4 +1,4 @@
-// Submits the document on screen, offers to undo that, and opens another document of the call or leads back.
+// Submits the document on screen, offers to undo that, and opens another document of the call or leaves the document.
 import type { CallPaper, PaperView, Signed } from '../../data/index.ts'
 import { isInked, rnDocName, rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
 import { $, counted, html } from '../../theme/index.ts'
@@ -33,8 +33,8 @@ async function submitShown(): Promise<void> {
 }
 
 /**
- * Offers to undo what was submitted, then opens another document of the call or leads back. `ids`: the documents that were submitted together.
- * `remark`: what else to tell the rep.
+ * Offers to undo what was submitted, then opens another document of the call, or leaves the document. `ids`: the documents that were submitted
+ * together. `remark`: what else to tell the rep.
  */
 export async function finishSubmit({ paper, moved }: Signed, ids: string[], remark = ''): Promise<void> {
   const submitted = ids.filter(id => !moved.includes(id)).map(id => paper!.call.find(one => one.id === id)!)
@@ -71,7 +71,7 @@ async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Pro
       'ok',
     )
   }
-  /** How many drafts of the call bill the same kind of goods. They are probably duplicates. */
+  /** How many other drafts of the call bill the same kind of goods as the submitted document. They are probably duplicates. */
   const copies = others.filter(one => one.status === 'draft' && goodsOf(one) === goodsOf(doc)).length
   /** Says that the call is complete, if it is. */
   const settled = visit === 'complete' ? ' All of this call’s paper is settled — the visit is complete.' : ''

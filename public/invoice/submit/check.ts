@@ -1,4 +1,4 @@
-// The dialog before Submit, with what the document says. It only opens when there is something to ask.
+// The dialog before Submit, which sums up the document. It only opens when there is something to ask.
 import { boxOf, missingMark, signedBy, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
@@ -7,7 +7,7 @@ import { isWriteoff, page } from '../state.ts'
 
 type Line = CallPaper['lines'][number]
 
-/** What the document says, as rows of a table. */
+/** The document's lines, total, purchase order number, signer and date, as rows of a table. */
 function factsOf(doc: CallPaper): Markup {
   const { lines } = doc
   const sum = (figure: (line: Line) => number) => lines.reduce((total, line) => total + figure(line), 0)
@@ -28,10 +28,10 @@ function factsOf(doc: CallPaper): Markup {
   return html`${rows.map(([what, value]) => html`<tr><th scope="row">${what}</th><td>${value}</td></tr>`)}`
 }
 
-/** Closes the dialog, and answers `confirmSubmit` with the note, or with null if the rep goes back. */
+/** Closes the dialog before Submit, and answers `confirmSubmit`: with the document's note, or with null if the rep goes back. */
 let resolveNote: (note: string | null) => void = () => {}
 
-/** Opens the dialog. Answers the document's note as it stands there when the rep presses Submit, or null when the rep goes back. */
+/** Opens the dialog before Submit. Answers the document's note as it stands there when the rep presses Submit, or null if the rep goes back. */
 export function confirmSubmit(doc: CallPaper, question: string): Promise<string | null> {
   const account = page.ROWS.find(({ id }) => id === doc.id)?.account_name ?? 'this account'
   $('submitSub').textContent = `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — ${account}`
@@ -39,7 +39,7 @@ export function confirmSubmit(doc: CallPaper, question: string): Promise<string 
   $('submitAsk').textContent = question
   $('submitNoteWrap').hidden = !isWriteoff()
   boxOf('submitNote').value = doc.notes ?? ''
-  // The loading bar stops while the rep reads.
+  // The loading bar stops while the rep reads the question.
   rnLoading(false)
   return new Promise(resolve => {
     resolveNote = note => {
