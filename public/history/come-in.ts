@@ -44,7 +44,8 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
 async function openReport(me: Partial<Profile>, hasHistory: boolean): Promise<void> {
   const isFound = page.YEARS.length > 0 && choose()
   if (!isFound && !page.LIVE.isRead) {
-    // There may be figures in this system's own documents alone. These could not be read, so they are read again as soon as the backend answers.
+    // This system's own documents may have figures that the old runsheets lack. They could not be read, so they are read again as soon as the backend
+    // answers.
     onceAnswered(me, () => loadLive(false).then(() => openReport(me, hasHistory)))
     return say(`Could not read the history: ${page.LIVE.error}`)
   }

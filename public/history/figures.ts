@@ -115,11 +115,11 @@ export const sumTo = (months: readonly number[], upto = 12): number =>
 export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
-// What was worked out from all rows, kept until the rows change: `lastReportedMonth` for each year, and the months of each dealer for each year.
+// What was worked out from all purchases and sales, kept until these change: for each year, `lastReportedMonth` and the months of each dealer.
 let lastReported = new Map<number, number>()
 let byDealer: Record<Metric | 'visits', Map<string, Map<number, number[]>>> | null = null
 
-/** To be called whenever the rows or their prices have changed. */
+/** Forgets what was worked out from purchases and sales. To be called whenever they have changed, or the prices of the sales. */
 export function forgetFigures(): void {
   lastReported = new Map()
   byDealer = null
@@ -202,13 +202,13 @@ export function partialWords(year: number, upto: number): string {
   return upto && last > upto ? ` · ${MON[last - 1]} partial, left out` : ''
 }
 
-/** The months that are compared, in words: "Jan – Aug". */
+/** The months that are compared with the year before, in words: "Jan – Aug". */
 export function spanWords(upto: number): string {
   if (!upto) return 'so far'
   return upto === 12 ? 'full year' : upto === 1 ? 'Jan' : `Jan – ${MON[upto - 1]}`
 }
 
-/** The sum of the months that are compared; while none can be, of the whole year. */
+/** The sum of the months that are compared with the year before; while none can be, of the whole year. */
 export const soFar = (months: readonly number[], upto: number): number => sumTo(months, upto || 12)
 
 const noFigures: readonly number[] = noMonths()

@@ -61,9 +61,9 @@ export const loadLive = newest(readLive, async (answer, withTest) => {
 
 /** The answer to a request for all corrected prices. */
 interface Corrections {
-  /** Null if they could not be read, and the device has no copy either. */
+  /** Null if the corrected prices could not be read, and the device has no copy of them either. */
   data: Correction[] | null
-  /** False if this is the device's copy. */
+  /** False if `data` is the device's copy. */
   isLive: boolean
 }
 

@@ -56,7 +56,7 @@ export const cleanPart = (part: string | null | undefined): string =>
 /** Whether this is a product line: several parts that are reported under one name. */
 export const isLine = (product: string): boolean => product.startsWith('as:')
 
-/** `reportAs`: the names that parts are reported under, by `cleanPart`. */
+/** The key of a product in the report. `reportAs`: by part number, the name that it is reported under together with other parts. */
 function productKey(
   { product_code, product_name }: Pick<SalesRow, 'product_code' | 'product_name'>,
   reportAs: Map<string, string>,

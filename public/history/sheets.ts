@@ -11,7 +11,7 @@ function takeCodes(buyers: Buyer[]): void {
   codes = new Map()
   const bySize = (a: unknown[], b: unknown[]) => a.length - b.length
   for (const [code, own] of [...grouped(buyers, ([terr]) => terr)].sort((a, b) => bySize(a[1], b[1]))) {
-    /** The id of the territory that most of the dealers with this code belong to now. */
+    /** The id of the territory to which most dealers that have `code` on the old runsheets belong now. */
     const [owner] = [...grouped(own, ([, territory_id]) => territory_id)].sort((a, b) => bySize(b[1], a[1]))[0]!
     if (code && owner) codes.set(owner, code)
   }

@@ -118,7 +118,7 @@ export const nothingRead = () => ({
 
   /** Groups of dealers that people have put together. */
   GROUPS: [] as ReportGroup[],
-  /** The keys of the dealers in the chosen group, or of all that a store's login oversees. */
+  /** The keys of the dealers in the chosen group, or of all stores that a store's login oversees. */
   MEMBERS: new Set<string>(),
 })
 export const page = { ME: null as Partial<Profile> | null, ...nothingRead() }

@@ -20,7 +20,7 @@ export function quartersRing(months: readonly number[], year: number, isIncomple
   return donut(chartWidth('narrow'), slices, isIncomplete && !total ? '—' : usdK(total), String(year))
 }
 
-/** The card with the ring. For a year with both figures, it compares what the dealer sold with what it bought. */
+/** The card with a dealer's ring chart: what it sold against what it bought or, if one of the two is missing, the chosen figure by quarter. */
 export function dealerMixCard(report: Report): Markup {
   const { year, upto, figureName, isUnread } = report
   const dealer = chosen.dealer!

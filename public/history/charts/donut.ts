@@ -4,7 +4,7 @@ import { usd } from '../formats.ts'
 import { drillAttr, tipAttr, type Target } from '../target.ts'
 import { px, usdK } from './scale.ts'
 
-/** A part of the ring, and its line in the list. */
+/** A part of the ring, and its line in the list beside the ring. */
 export interface Slice {
   label: string
   /** How large the part is: in dollars, or as a number of dealers. */
@@ -14,7 +14,7 @@ export interface Slice {
   to?: Target | null
   /** The tooltip, if it says more than the slice's amount and share. */
   tip?: Markup
-  /** What the list says of the slice, instead of its amount and share. */
+  /** What the list beside the ring says of the slice, instead of its amount and share. */
   text?: string
   /** Whether the lists below the chart are narrowed to this slice. */
   isOn?: boolean
@@ -68,7 +68,7 @@ function ring(size: number, slices: Slice[], total: number, centre: string, capt
   </svg>`
 }
 
-/** A slice's line in the list. */
+/** A slice's line in the list beside the ring chart. */
 function entry({ label, value, colour, to, text, isOn }: Slice, total: number): Markup {
   const figure = text ?? `${usdK(value)} · ${Math.round((value / total) * 100)}%`
   // Only a slice that narrows the lists below is a button. The other slices lead to the same places as the tables below, which can be used by

@@ -10,7 +10,7 @@ export interface Draft {
   /** The group as it was when its editing began; null for a new group. */
   saved: ReportGroup | null
   name: string
-  /** Keys of dealers, also of those that the history no longer names. */
+  /** The keys of the dealers in the group, also of dealers that the page has no figures for any more. */
   members: Set<string>
 }
 

@@ -114,7 +114,7 @@ function monthRows(spans: Span[]): Row[] {
   return [{ name: `${year} to date`, ...toDate }, ...months].map(row => ({ ...row, shares: sharesWithin(row, spans) }))
 }
 
-/** The part whose boxes are on the page. As long as the page shows this part, a redraw keeps the boxes, and with them what somebody is typing. */
+/** The part whose price boxes are on the page. While the page shows this part, a redraw keeps the boxes, and with them what somebody is typing. */
 let partOfBoxes: string | null = null
 
 function drawBoxes(part: string): void {

@@ -30,7 +30,7 @@ interface Column extends Days {
   /** The two lines of the column's heading. */
   head: string
   sub: string
-  /** What sold in these days. */
+  /** What sold in the column's days. */
   shares: Share[]
   isAhead: boolean
 }

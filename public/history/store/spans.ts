@@ -238,7 +238,7 @@ export interface Penetration {
   countedDays: number
   orders: number | null
   services: number
-  /** Whether the counts cover only some of the days. */
+  /** Whether the store's counts of repair orders cover only some of the days. */
   isPartial: boolean
 }
 

@@ -119,5 +119,5 @@ export const rnLastWeekEnd = (from = rnToday()): string => bookedWithin(from, 6)
 /** The week that the check-in sheet opens on. */
 export const rnCheckinWeek = (from = rnToday()): string => bookedWithin(from, 3)
 
-/** The numbers of weeks between two calls that buttons offer. */
+/** How many weeks apart the calls on a store can be: the choices that buttons offer. */
 export const FREQ_STEPS = [1, 2, 3, 4, 6, 8, 12]

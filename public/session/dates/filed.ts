@@ -9,7 +9,7 @@ export type Weeks = Pick<CheckinPeriod, 'list'> & Partial<Pick<CheckinPeriod, 's
 /** The earliest `week_ending` that counts in these weeks. */
 const firstDay = ({ list, start, startKnown }: Weeks): string => (startKnown ? start! : rnAddDays(list[0]!, -3))
 
-/** The first and the last day that may stand as `week_ending` on something that counts in these weeks. */
+/** The first and the last `week_ending` that a sale or a payment can have to count in these weeks. */
 export const filedWithin = (weeks: Weeks): [from: string, to: string] => [
   firstDay(weeks),
   rnAddDays(weeks.list.at(-1)!, 3),

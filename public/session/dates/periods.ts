@@ -26,7 +26,7 @@ export interface CheckinPeriod {
   list: string[]
   /** Whether the period's check-in sheet still has to be turned in. */
   open: boolean
-  /** Whether it is known on which day the period began. If not, it is taken for whole weeks. */
+  /** Whether it is known on which day the period began. If not, all of its first week counts. */
   startKnown: boolean
   /** The week ending of the sheet that was turned in before this period. */
   before?: string | undefined
@@ -34,13 +34,13 @@ export interface CheckinPeriod {
 
 /** The distributor's turned-in sheets; null until they were first read. */
 export let RN_SHEETS: SubmittedSheet[] | null = null
-/** The day on which the first period of all territories began; null if each territory has a day of its own. */
+/** The day on which the first pay period began, if it is the same for all territories; otherwise null. */
 export let RN_PERIODS_BEGAN: string | null = null
-/** When the periods of each territory began, if the distributor has no common day for that. */
+/** By territory, the day on which its first pay period began. It counts only if the distributor has set no common day. */
 let periodStarts = new Map<string, string>()
 /** Sheets that were turned in and reopened. Once turned in again, each covers the same days as before. */
 let reopened: SubmittedSheet[] = []
-/** Why the sheets could not be read. Without them every period looks open, so no period may be closed then. */
+/** Why the check-in sheets could not be read; null if they were. Without them every pay period looks open, so none may be closed then. */
 export let RN_SHEETS_ERROR: string | null = null
 
 /** Reads the check-in sheets and the days on which pay periods began. Answers the sheets that are turned in. */
@@ -121,7 +121,7 @@ function weeksOf(start: string, end: string): Pick<CheckinPeriod, 'start' | 'wee
 }
 
 export interface SheetPeriod extends CheckinPeriod {
-  /** The week ending of a later sheet that was turned in without this week. */
+  /** If a later sheet was turned in without the week that was asked about: that sheet's week ending. */
   later?: string
 }
 

@@ -24,13 +24,14 @@ export function rnRepeatWords(notice: Repeating | null | undefined): string {
 export const daysFrom = (first: string, last: string): number =>
   Math.round((rnMidday(last).getTime() - rnMidday(first).getTime()) / 86_400_000)
 
-/** The first days of those repetitions that could include this day. */
+/** The first days of those repetitions of a notice that could include this day. */
 function startsBefore(day: string, first: string, repeat: string): string[] {
   if (repeat !== 'monthly') {
     const step = repeat === 'weekly' ? 7 : 14
     return [rnAddDays(first, Math.floor(daysFrom(first, day) / step) * step)]
   }
-  // Each month counts from the first day itself, so that the 31st comes back after a short month.
+  // Each repetition is worked out from the notice's first day, not from the repetition before. So a notice of the 31st is on the last day of
+  // February, and on the 31st again in March.
   const [year, month] = day.split('-').map(Number) as [number, number]
   return [month, month - 1].map(ending => {
     const start = new Date(year, ending, 0, 12)

@@ -35,7 +35,7 @@ export const hasUnsavedInput = (areaId: string): boolean =>
 export const askDiscard = (): Promise<boolean> =>
   rnConfirm('Discard what you changed here?\n\nIt has not been saved.', { cancel: 'Keep editing' })
 
-/** Whether the area may close. If it has unsaved input, the person is asked. */
+/** Whether the dialog or panel `areaId` may close. If it has unsaved input, the person is asked. */
 export const mayDiscard = (areaId: string): true | Promise<boolean> => !hasUnsavedInput(areaId) || askDiscard()
 
 export const askPasswordNoted = (): Promise<boolean> =>

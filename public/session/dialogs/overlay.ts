@@ -18,7 +18,7 @@ export interface Dialog<Result> {
   panel: HTMLElement
   /** The result if the dialog is closed now. */
   result: Result
-  /** A control by its name. */
+  /** Finds one of the dialog's controls by its name. */
   part: <E extends HTMLElement = HTMLInputElement>(name: string) => E
   /** Shows a message in the line above the dialog's buttons. */
   say: (words: Markup | string) => void

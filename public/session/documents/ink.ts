@@ -21,7 +21,7 @@ function pack(bytes: Uint8Array): number[] {
     packed[bits >> 3]! |= bit << (bits & 7)
     bits += 1
   }
-  /** Codes begin with their highest bit, figures with their lowest. */
+  /** In DEFLATE, a code begins with its highest bit, and a number with its lowest. */
   const putCode = (value: number, size: number) => {
     for (let i = size - 1; i >= 0; i--) putBit((value >> i) & 1)
   }

@@ -17,9 +17,9 @@ type SlipLine = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'product_id' | 'par
 /** The key under which `oemPrice` has a part: the ids of the price list and of the product. */
 const priceKey = (list: string | null | undefined, product: string | null | undefined): string => `${list}|${product}`
 
-/** All that slips are priced by. */
+/** The price lists and prices by which OEM slips are valued. */
 export interface Prices {
-  /** The price list of each account that got a slip, if it has one. */
+  /** The price list of each account that got an OEM slip, if it has one. */
   oemList: Map<string, string>
   /** The prices that each part has had, by `priceKey`, the earliest first. */
   oemPrice: Map<string, readonly Price[]>
@@ -48,7 +48,7 @@ function priceOn(day: string, prices: readonly Price[] = []): Partial<Price> {
   return prices.find(({ effective_from, price }) => effective_from > day && price !== null) ?? {}
 }
 
-/** What a slip is worth. A price of 0 is a price, too. */
+/** What an OEM slip is worth. A part that costs 0 on the price list doesn't count as one without a price. */
 export function slipValue(
   { account_id: account, doc_date }: Pick<Slip, 'account_id' | 'doc_date'>,
   lines: Pick<SlipLine, 'product_id' | 'part_no' | 'description' | 'qty'>[],
@@ -102,7 +102,7 @@ const pricesOf = (client: Client, lists: string[], products: string[], since: st
 
 const unique = (ids: (string | null)[]) => [...new Set(ids.flatMap(id => id ?? []))]
 
-/** Puts together what slips are priced by. `prices` have to be sorted, the earliest first. */
+/** Puts together the price lists and prices by which OEM slips are valued. `prices` have to be sorted, the earliest first. */
 export const priceTable = (
   lists: { account_id: string; price_list_id: string | null }[],
   prices: Price[],
@@ -122,8 +122,8 @@ async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
 }
 
 /**
- * Reads all that these slips are priced by. `lists`: the price list of each account, if the caller has read them. `isWhole`: neither the price lists
- * nor the prices are a device's copy.
+ * Reads the price lists and prices by which these OEM slips are valued. `lists`: the price list of each account, if the caller has read them.
+ * `isWhole`: whether both come from the database, and not from the device's copies.
  */
 export async function readPrices(
   client: Client,

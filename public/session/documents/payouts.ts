@@ -31,7 +31,7 @@ export async function readPayoutLines(client: Client, weeks: Weeks, ids: string[
  * its week was turned in is on the next sheet.
  */
 export interface SheetPayout {
-  /** The id of one of the payouts that are added up here. */
+  /** The id of one of the payouts that `paid` adds up. */
   id: string
   account_id: string
   /** The week in which the payouts count. For cash that was handed over late, that is a later week than the one in which it was paid. */

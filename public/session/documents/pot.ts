@@ -30,7 +30,7 @@ export function potCollected(docs: PotDocument[]) {
       countedDocs.filter(({ kind }) => kind === 'oem'),
       'inc',
     ),
-    /** How many documents `spiff` and `oem` are the sums of. */
+    /** How many documents are added up: all but those whose incentive was paid out before this system was in use. */
     docs: countedDocs.length,
     outside: totOf(paidOutside, 'inc'),
     outsideN: paidOutside.length,

@@ -1,4 +1,4 @@
-// The receipt for money without a document, in the dialog that has just recorded it.
+// The receipt for money that a store hands over without a document. It shows in the dialog that has just recorded the money.
 import type { Client, Row } from '../../data/index.ts'
 import { draw, html, type Markup } from '../../theme/index.ts'
 import { timeLimit, type Dialog } from '../dialogs/overlay.ts'

@@ -13,7 +13,7 @@ import { noSignal } from '../figures.ts'
 import { rnKeypad } from '../keypad/keypad.ts'
 import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 
-/** What the dialog has changed. */
+/** What somebody has changed in the dialog for a short delivery. */
 export interface ShortPick {
   /** How many lines changed their quantity. */
   n: number
@@ -36,7 +36,7 @@ interface PickLine {
   before: number
   /** The quantity that the line has on file now, as far as the dialog knows. */
   qty: number
-  /** Why the line is short. */
+  /** Why less goes out than was ordered. */
   note: string | null
   /** How many of the pieces that were packed come back to the warehouse; null if none. */
   back: number | null
@@ -170,7 +170,7 @@ export async function rnShortPick(
     if (tellsOutcome(answer) && !others) pickLine.unsure = data?.length === 0
     if (error)
       return `${line.part_no}: ${error.message === NOT_ALLOWED ? 'the document refused the change' : error.message}`
-    // Nothing was written: the person has left the line as somebody else had recorded it meanwhile.
+    // Nothing was written: the person was told that somebody else has changed the line, and has typed nothing new since.
     if (!data!.length) return null
     assign(pickLine, { qty, note, back: isBoxed ? back : pickLine.back })
     // The result is set after each line: the caller has to hear of this line even if a later one fails and the person leaves.

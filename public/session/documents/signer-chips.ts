@@ -1,7 +1,7 @@
 // Buttons under the box for the signer's name: one for each person of the store's parts department.
 import { draw, html } from '../../theme/index.ts'
 
-/** The buttons below one box: the names that they offer, and the function that draws them again. */
+/** The buttons below a box for the signer's name: the names that they offer, and the function that draws them again. */
 interface Chips {
   names: string[]
   redraw: () => void

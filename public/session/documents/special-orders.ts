@@ -43,7 +43,7 @@ export interface SpecialOrderAnswer {
   product?: CanonRow | null
   /** The store's open special order of the same part for the same call. If there is one, nothing more is requested, whatever its quantity. */
   dup?: OpenOrder
-  /** Nothing answered. A request is never held on the device: it has to be asked for again. */
+  /** True if the backend didn't answer. The device never holds such a request, so the person has to make it again. */
   offline?: true
   error?: string
 }

@@ -251,7 +251,7 @@ export function setUpKeypad(): void {
   })
 
   const focus = HTMLElement.prototype.focus // oxlint-disable-line typescript/unbound-method
-  // Left to itself, the browser would put the box in the middle of everything that scrolls.
+  // By itself, the browser would scroll a focused box to the middle of the window, and of every list that it is in.
   HTMLElement.prototype.focus = function (this: HTMLElement, options?: FocusOptions) {
     if (!isClaimed(this) || options?.preventScroll === false) return focus.call(this, options)
     focus.call(this, { ...options, preventScroll: true })

@@ -85,8 +85,8 @@ async function noteLogin(id: string): Promise<void> {
   const recovering = RN_RECOVERY_LINK && RN_SEEN_UID === null
   willReload = rnSessionSwapped(seen, id) && !recovering
   if (!willReload) RN_SEEN_UID = id
-  // Copies that somebody else has read must not be shown to this person. They are deleted before the new login is noted, because the page may be
-  // closed in between.
+  // The device's copies of what somebody else has read must not be shown to this person. They are deleted before the new login is noted, because the
+  // page may be closed in between.
   if (seen !== id) await RN_DATA.forget(willReload)
   // If the device can't note the new login, its note of the old one is deleted. Otherwise every load would find that somebody else has signed in.
   if (!device.write('rn.lastUid', id)) device.remove('rn.lastUid')
@@ -140,7 +140,7 @@ export async function rnProfile(client: Client, session: Session) {
   void readProfile().then(
     ({ data, error, statusText }) => {
       if (error || !data || statusText === 'cached') return
-      /** Whether the device no longer has the old copy. */
+      /** Whether the device no longer has the old profile. */
       const kept = storeProfile(data)
       if (kept && RN_ME_FACTS.some(fact => (data[fact] ?? null) !== (profileCopy[fact] ?? null))) location.reload()
     },

@@ -45,13 +45,13 @@ export async function callAdmin(client: Client, body: AdminRequest): Promise<Adm
 export const isOtherPassword = (typed: string, { tempPassword }: AdminAnswer): boolean =>
   !!typed && !!tempPassword && typed !== tempPassword
 
-/** What is wrong with a password to hand over, or null. An empty one is fine: the edge function then makes one. */
+/** What is wrong with a password that was typed for somebody else's login, or null. If it is empty, the edge function makes one. */
 export const passwordProblem = (typed: string): string | null =>
   typed && typed.length < 6 ? 'A password must be at least 6 characters.' : null
 
 const passwordCharacters = '23456789abcdefghjkmnpqrstuvwxyz'
 
-/** A password to hand over: readable aloud, without signs that look alike. */
+/** Makes a password for somebody else's login. It is easy to read out, and has no characters that look alike. */
 export function suggestPw(): string {
   let made = ''
   while (made.length < 8) {

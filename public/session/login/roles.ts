@@ -49,7 +49,7 @@ export const rnConfigured = (row: object | null | undefined): boolean =>
       value !== '',
   )
 
-/** The store's pot of money that a payout is taken from. If its type is the name of a maker of OEM parts, that is the pot of OEM slips. */
+/** Which of the store's pots of money a payout is taken from. For a payout whose type is the name of a maker of OEM parts, that is `oem`. */
 export function rnPot(payoutType: string | null | undefined): 'spiff' | 'rebate' | 'oem' {
   const type = (payoutType ?? '').trim()
   if (type === 'Rebate') return 'rebate'

@@ -19,7 +19,7 @@ export const noWarehouseMail = (role: string | null | undefined): string =>
     ? 'No warehouse email is set yet — add one under Home › Settings, or type the address in your mail app.'
     : "Your distributor has not set a warehouse email yet (Home › Settings, a distributor admin's) — type the address in your mail app."
 
-/** A part of an order, with a heading of its own. */
+/** A section of an order, with a heading of its own. */
 export interface OrderPage {
   heading?: string
   lines: { qty: number | string; part_no: string; description?: string | null }[]

@@ -63,7 +63,7 @@ export function rnPickTerritory(
       }
       <a href="app.html">← Back to the organization</a>
     </div></section>`)
-  // The question begins below the header, also when the status bar pushes the header down later.
+  // The panel begins below the header, also when the status bar pushes the header down later.
   panel.style.top = `calc(${document.querySelector('header')?.offsetHeight ?? 0}px + var(--rn-status, 0px))`
   document.body.append(panel)
   return panel

@@ -10,7 +10,7 @@ export interface UndoOffer {
   label: string
   /** Random signs, which are in `href`, too. The page that undoes the act accepts them only once. */
   token: string
-  /** The deadline, in milliseconds since the epoch. */
+  /** Until when the act can be undone, in milliseconds since 1970. */
   until: number
   href: string
 }

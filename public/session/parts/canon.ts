@@ -6,13 +6,13 @@ import { rnFallback, rnKeyFor, type Client, type Row } from '../../data/index.ts
 /** A part number as somebody has written it. */
 type Written = string | number | null | undefined
 
-/** The spelling as it is compared: without white space around it, in capitals. */
+/** A part number as it is compared with others: without white space around it, in capitals. */
 export const exactPart = (written: Written): string =>
   String(written ?? '')
     .trim()
     .toUpperCase()
 
-/** The spelling without leading zeros. */
+/** A part number in capitals and without its leading zeros. */
 export const normPart = (written: Written): string => exactPart(written).replace(/^0+(?=.)/s, '')
 
 /** The key by which the database finds a part: its number without any white space. Numbers that differ in white space alone have the same key. */
@@ -48,7 +48,7 @@ export function partLayers<Product extends Spelled>(products: Product[]): PartLa
   return { exact, loose }
 }
 
-/** The product that a spelling means; null if there is none, or if there are several. */
+/** The product that a written part number means; null if there is none, or if it could mean several. */
 export const resolvePart = <Product>({ exact, loose }: PartLayers<Product>, written: Written): Product | null =>
   exact.get(exactPart(written)) ?? loose.get(normPart(written)) ?? null
 
@@ -71,7 +71,7 @@ export let RN_CANON_LOOSE: Map<string, string | null> | null = null
 /** All products of the catalogue. */
 export let RN_CANON_ROWS: CanonRow[] | null = null
 
-/** The catalogue's products by their spellings. */
+/** The catalogue's products by all ways to write their part numbers. */
 let layers: PartLayers<CanonRow> = partLayers([])
 
 /** Notes these products as the catalogue that the page works with. */
@@ -140,8 +140,8 @@ async function readCatalogue(
   }
 }
 
-/** The same key for every spelling of a product. */
+/** A key for comparing part numbers: the same for all ways to write the number of one product. */
 export const rnKeyOf = (written: Written): string => exactPart(rnCanonRow(written)?.part_no) || normPart(written)
 
-/** The product that a spelling means, or null. */
+/** The catalogue's product that a written part number means; null if there is none, or if it could mean several. */
 export const rnCanonRow = (written: Written): CanonRow | null => resolvePart(layers, written)

@@ -28,9 +28,9 @@ export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {})
   const caseBelow = roundToCase(quantity, size, -1)
   const caseAbove = roundToCase(quantity, size, 1)
   if (caseBelow === null && caseAbove === null) return ''
-  /** By how many pieces a whole case may differ to count as close; -1 if none is highlighted. */
+  /** A button is highlighted only if its quantity is at most so many pieces away; -1 if none is ever highlighted. */
   const near = glow ? Math.max(1, Math.round((size * 15) / 100)) : -1
-  /** How many pieces the whole cases below and above are away. */
+  /** How many pieces away the next quantities in whole cases are: the one below, and the one above. */
   const below = caseBelow === null ? Infinity : quantity - caseBelow
   const above = caseAbove === null ? Infinity : caseAbove - quantity
   const upGlows = above <= near && above <= below

@@ -1,7 +1,7 @@
 // What a kit contains: as the price workbook writes it, and as the rows on file.
 import type { Row } from '../../data/index.ts'
 
-/** A part in a kit: its number, how many the kit has of it, and its place in the list. */
+/** A part in a kit: its number, how many the kit has of it, and its place among the kit's parts. */
 export interface Component {
   part: string
   qty: number

@@ -17,7 +17,7 @@ export function crc32(bytes: Uint8Array): number {
   return ~crc >>> 0
 }
 
-/** Unpacks an entry. `size`: how many bytes it has to have then. */
+/** Unpacks one file of a zip archive. `size`: how many bytes it has to have once it is unpacked. */
 async function inflate(packed: Uint8Array<ArrayBuffer>, size: number): Promise<Uint8Array> {
   const whole = new Uint8Array(size)
   const reader = new Blob([packed]).stream().pipeThrough(new DecompressionStream('deflate-raw')).getReader()

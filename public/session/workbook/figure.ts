@@ -15,7 +15,7 @@ export const textIn = (cell: Cell | undefined): string => (isBroken(cell) ? '' :
 
 const dayFormat = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })
 
-/** A cell's content in words, so that people know which one is meant. */
+/** A cell's content for a message, so that people recognize the cell. */
 export function writtenIn(cell: Cell | undefined): string {
   if (!isBroken(cell)) return textIn(cell)
   if (!(cell instanceof Date)) return cell.error

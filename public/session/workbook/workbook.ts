@@ -88,7 +88,7 @@ const unanswered =
 function markUnanswered(content: Uint8Array): Uint8Array {
   const text = new TextDecoder().decode(content)
   const marked = text.replace(unanswered, (cell, prefix: string, tag: string, answer?: string) =>
-    // An empty text is a result, too.
+    // The result of a formula may be an empty text. Its cell then has the type `str`, and isn't marked.
     answer && /\st=["']str["']/.test(tag)
       ? cell
       : `<${prefix}c${tag.replace(/\st=["']\w*["']/, '')} t="e"><${prefix}v>${UNANSWERED}</${prefix}v></${prefix}c>`,
@@ -128,8 +128,8 @@ const formatOf = ({ z }: CellObject): string => String(z ?? '').replace(/"[^"]*"
 const highestErrorCode = -2_146_820_000
 
 /**
- * A tab's cells as they are, counted from its first row and column; blank cells are null. `isDateless`: columns that hold no dates, such as part
- * numbers or money. These, and the words for errors, need a workbook that was opened with `withCellTexts`.
+ * A tab's cells as they are, counted from its first row and column; blank cells are null. `isDateless`: whether a column holds no dates, such as
+ * part numbers or money. Such columns, and the words for errors, need a workbook that was opened with `withCellTexts`.
  */
 export function rowsOf(sheet: WorkSheet, isDateless: (column: number) => boolean = () => false): Cell[][] {
   const valueOf = (cell: CellObject | undefined, column: number): Cell => {

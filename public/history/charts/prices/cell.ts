@@ -11,7 +11,10 @@ export const correctionOf = (row: SalesRow): Correction | undefined => page.CORR
 
 const mayCorrect = (): boolean => !isStorePage() && rnCanWork(page.ME?.role)
 
-/** Says that prices can be corrected or, if the corrections could not be read, that they can't: somebody would overwrite one unseen. */
+/**
+ * Says that prices can be corrected. If earlier corrections could not be read, says that nobody can correct a price now: one that somebody else has
+ * corrected would be overwritten unseen.
+ */
 export function priceWords(): Markup | null {
   if (!mayCorrect()) return null
   return page.CORRECTIONS

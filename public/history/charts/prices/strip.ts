@@ -16,17 +16,17 @@ interface Strip {
   tableRow: HTMLTableRowElement
   /** The dealer's sales of one product in one year, whose price is corrected. */
   row: SalesRow
-  /** The correction that the boxes were filled from. No other one is overwritten. */
+  /** The correction that the boxes were filled from. If another one is on file by now, a save doesn't overwrite it. */
   seen: Correction | undefined
-  /** The correction's id. For a new one it is made once, so that sending it twice makes one row. */
+  /** The id of the corrected price. A new one gets it when the boxes open, so that sending it twice makes one row. */
   id: string
   /** The `adjusted_at` of the correction that was sent last. If no answer came, it is recognized by this. */
   sent?: string
-  /** The id of the card that the strip is in. */
+  /** The id of the card with the price that is corrected. */
   card: string
-  /** The id of the person who opened the strip: somebody else may sign in on the same page. */
+  /** The id of the person who opened the boxes: somebody else may sign in on the same page. */
   by: string | undefined
-  /** Whether somebody has typed in the boxes. */
+  /** Whether somebody has typed in the boxes that correct the price. */
   isTyped: boolean
 }
 

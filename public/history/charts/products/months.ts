@@ -11,8 +11,8 @@ interface Year {
 }
 
 /**
- * Draws the table. `years`: the newest comes first. `upto`: how many months of the newest year are compared with the year before. `isIncomplete`:
- * some purchases of the newest year are unknown, so its sum is not compared.
+ * Draws a table with the months of several years side by side. `years`: the newest comes first. `upto`: how many months of the newest year are
+ * compared with the year before. `isIncomplete`: some purchases of the newest year are unknown, so its sum is not compared.
  */
 export function monthsTable(years: Year[], upto: number, isIncomplete = false): Markup {
   const [newest, yearBefore] = years as [Year, Year]

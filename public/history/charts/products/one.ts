@@ -157,7 +157,7 @@ export function lineCard(report: Report): Markup | null {
   return card('hLineParts', html`What makes up ${chosenProductName()}${guide}`, sub, table)
 }
 
-/** A dealer's year beside the two before it. */
+/** The card with a dealer's months in the chosen year and in the two years before it. */
 export function monthsCard(report: Report): Markup {
   const { year, upto, figureName, cur, prev, prev2 } = report
   const years = [cur, prev, prev2].map((months, ago) => ({
