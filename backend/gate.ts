@@ -3,7 +3,7 @@
 export interface Asker {
   /** The id of the login that asks, or the network address if nobody is signed in. */
   who: string
-  /** Whether the asker has gone, so that nobody gets the answer. */
+  /** Whether the sender has closed the connection, so that nobody would get the answer. */
   isLeft?: (() => boolean) | undefined
 }
 

@@ -2,7 +2,7 @@
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 
-/** A request to one of the services. */
+/** A request to REST, sign-in or an edge function. */
 export interface Call {
   method: string
   /** The path below the service's own address, without the query. */
@@ -13,7 +13,7 @@ export interface Call {
   body: Buffer
   /** The network address that the request came from. Limits, such as that for wrong passwords, are counted by it. */
   from: string
-  /** Whether the asker has gone, so that nobody gets the answer. */
+  /** Whether the sender has closed the connection, so that nobody would get the answer. */
   isLeft?: () => boolean
 }
 
@@ -23,7 +23,7 @@ export interface Answer {
   body?: string | Buffer
 }
 
-/** A service: it answers requests. */
+/** Answers the requests to one service, such as REST. */
 export type Serve = (call: Call) => Promise<Answer>
 
 export const json = (status: number, value: unknown, headers: Record<string, string> = {}): Answer => ({

@@ -4,7 +4,7 @@ import { constants, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { stopWith } from './settings.ts'
 
-/** The flag by which these systems lock a file as they open it. */
+/** The flag that locks a file as it is opened, for each system that has one. */
 const exclusiveFlag: Partial<Record<NodeJS.Platform, number>> = { darwin: 0x20, freebsd: 0x20, win32: 0x10000000 }
 
 /** Locks the folder until this process ends, in whatever way it ends. Answers false if another process has locked it. */

@@ -171,7 +171,7 @@ function tableText({ name, is_table, texts, columns, rules, is_guarded }: Table)
 export async function schemaOf(pool: pg.Pool): Promise<Map<string, string>> {
   await pool.query(recordStatements)
   await migrate(pool)
-  /** The text of each file, by its name. */
+  /** The text of each file of `supabase/schema/`, by the file's name. */
   const files = new Map<string, string>()
   /** Runs a query. What `write` makes of a row is added to the file that the row names. */
   const read = async <Row extends { file: string }>(query: string, write: (row: Row) => string) => {

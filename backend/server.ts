@@ -1,4 +1,4 @@
-// The backend's address: REST, auth and functions behind one port, every answer with its cross-origin headers.
+// Starts the backend: REST, sign-in and edge functions behind one port, every answer with its cross-origin headers.
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { isIP, type BlockList } from 'node:net'
 import type { Engine } from './engine.ts'

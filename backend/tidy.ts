@@ -9,7 +9,7 @@ const [shortLog, longLog] = [16 * 2 ** 20, 128 * 2 ** 20]
 /** How often the length of the database's write-ahead log is checked while requests keep coming, in milliseconds. */
 const logCheckEvery = 10_000
 
-/** The table that has grown most since its last upkeep, by a fifth and half a megabyte at least. */
+/** SQL for the table that has grown most since its last vacuum. It has to have grown by a fifth, and by half a megabyte. */
 const mostGrown = `
   select id::regclass::text as name
   from (select oid as id, pg_relation_size(oid) as size, relpages * 8192::bigint as before from pg_class where relkind = 'r') t
@@ -19,9 +19,9 @@ const mostGrown = `
 /** Asks whether the database's write-ahead log is longer than so many bytes (`$1`). */
 const isLogLong = 'select pg_current_wal_lsn() - redo_lsn > $1 as much from pg_control_checkpoint()'
 
-/** Starts the upkeep, and returns a function that stops it. `cancelStatement` cancels the running statement. */
+/** Starts the upkeep of the embedded database, and returns a function that stops it. `cancelStatement` cancels the running statement. */
 export function startUpkeep(pool: pg.Pool, cancelStatement: () => void): () => void {
-  /** The upkeep that runs now. Only that of a table may be canceled for a request. */
+  /** What runs now: the vacuum of a table, or the shortening of the log. Only the vacuum may be canceled for a request. */
   let runningWork: 'table' | 'log' | null = null
   /** Whether there is nothing to do until the next request has come. */
   let isTidy = true
@@ -37,7 +37,7 @@ export function startUpkeep(pool: pg.Pool, cancelStatement: () => void): () => v
     return rows[0]!.much
   }
 
-  /** Does one piece of the upkeep. Answers whether there was anything to do. */
+  /** Vacuums one table, or else shortens the log. Answers whether there was anything to do. */
   async function tidyPiece(): Promise<boolean> {
     const { rows } = await pool.query<{ name: string }>(mostGrown)
     if (!rows[0]) return cutLog(shortLog)

@@ -15,7 +15,7 @@ const root = join(import.meta.dirname, '..')
 /** The folder with the SQL of each table, view and function, which is only for reading. */
 const schema = join(root, 'supabase/schema')
 
-/** The text of each file, by its path. */
+/** The text of each file that is made from the migrations, by its path. */
 async function generate(): Promise<Map<string, string>> {
   const engine = await openEngine()
   const files = new Map(Array.from(await schemaOf(engine.pool), ([name, text]) => [join(schema, name), text]))
@@ -31,7 +31,7 @@ async function generate(): Promise<Map<string, string>> {
       ['gen', 'types', '--lang', 'typescript', '--db-url', address, '--schema', 'public'],
       { maxBuffer: 2 ** 26, env: { ...process.env, SUPABASE_TELEMETRY_DISABLED: '1', DO_NOT_TRACK: '1' } },
     )
-    // The tool prints messages before the types, and writes all columns of a table on one line.
+    // The program `supabase` prints messages before the types, and writes all columns of a table on one line.
     const types = stdout
       .slice(stdout.indexOf('export type Json'))
       .trim()

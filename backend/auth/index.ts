@@ -32,7 +32,7 @@ interface Request {
   caller: Claims | null
   /** The network address that the request came from. */
   from: string
-  /** Whether the asker has gone, so that nobody gets the answer. */
+  /** Whether the sender has closed the connection, so that nobody would get the answer. */
   isLeft?: (() => boolean) | undefined
 }
 

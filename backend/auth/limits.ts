@@ -1,4 +1,4 @@
-// Counts attempts in memory and forgets them after a while.
+// Counts attempts, such as wrong passwords, in memory, and forgets them after a while.
 
 /** Counts attempts by a key, such as a mail address. */
 interface Counter {

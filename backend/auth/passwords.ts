@@ -19,7 +19,7 @@ interface Hash {
 /** How much work it takes to compute the hash of a new password. */
 const hashCost = { N: 2 ** 15, r: 8, p: 3 }
 const hashBytes = 32
-// The hash to compare with when there is no such login, so that the answer takes as long as for a wrong password.
+// The hash to compare with if no login has the given mail address, so that the answer takes as long as for a wrong password.
 const dummyHash: Hash = { ...hashCost, salt: randomBytes(16), hash: randomBytes(hashBytes) }
 
 export async function hashPassword(password: string, asker?: Asker): Promise<string> {

@@ -4,7 +4,7 @@ import type pg from 'pg'
 /** A table or a view. */
 export interface Relation {
   name: string
-  /** Each column with the expression of its default. */
+  /** The columns by name, each with the SQL of its default; null if it has none. */
   columns: Map<string, string | null>
   /** The columns of the primary key. */
   key: string[]
@@ -31,7 +31,7 @@ export interface Routine {
   answers: 'nothing' | 'value' | string[]
 }
 
-/** All that requests may ask for. Relations and routines are listed by name; several routines may share one. */
+/** All that requests may ask for. Tables, views and functions are listed by name; several functions may have the same name. */
 export interface Catalogue {
   /** The value of `newestId` when this catalogue was read. */
   mark: string

@@ -105,8 +105,8 @@ export function readRequest({ query, headers }: Call): Ask {
 }
 
 /**
- * A function that only reads can be called with its arguments in the address. Answers the same call with the arguments in the body. As on the hosted
- * service, an argument whose value looks like a filter is taken for one.
+ * A database function that only reads can be called with its arguments in the address. Turns such a request into one that has the arguments in its
+ * body. As on the hosted service, an argument whose value looks like a filter is taken for one.
  */
 export function withBody(call: Call): Call {
   /** The arguments of the function, and what else the address asks for. */

@@ -3,7 +3,7 @@ import type { Catalogue, Link } from './catalogue.ts'
 import { badRequest, noColumn, refuse } from './refusal.ts'
 import { maxRows, type Ask, type Condition, type Embedded, type Filter, type Range } from './request.ts'
 
-/** Whatever has columns: a relation, or the rows of a function. */
+/** What rows are read from: a table, a view, or a function that answers rows. */
 export interface Source {
   name: string
   columns: { has(name: string): boolean }

@@ -1,4 +1,4 @@
-// Opens the page on the van of a territory, or on the warehouse that the address names.
+// Opens the Inventory page: for the van of a territory, or for the warehouse that the page's address names.
 import {
   client,
   isOthersTerritory,
@@ -140,7 +140,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     : mayUseRepPage(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
   if (!mayComeIn) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
-  // The page also waits briefly for the cards besides the stock: some are drawn above it, and would push it down later.
+  // Before the stock is shown, the page waits briefly for its other cards: some are above the stock, and would push it down later.
   const otherCards = waitBriefly(Promise.all(otherReads.map(read => read())))
   if (!page.LOC) {
     draw(

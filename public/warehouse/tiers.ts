@@ -23,7 +23,7 @@ const dateText = (day: string, options: Intl.DateTimeFormatOptions) =>
 const numericDate = { month: '2-digit', day: '2-digit', year: 'numeric' } as const
 const daysSince = (day: string) => Math.round((rnMidday(rnToday()).getTime() - rnMidday(day).getTime()) / 86_400_000)
 
-/** The heading for a day. */
+/** The heading under which the loads or deliveries of a day are folded away. */
 export function tierOf(day: string): Tier {
   const week = rnPayWeek(day)
   if (week === rnPayWeek()) return { key: `d:${day}`, label: dateText(day, { weekday: 'short', ...numericDate }) }
@@ -31,7 +31,7 @@ export function tierOf(day: string): Tier {
   return { key: `m:${day.slice(0, 7)}`, label: dateText(day, { month: 'long', year: 'numeric' }) }
 }
 
-/** Groups rows by day, week or month, the newest first. `dayOf`: the day that counts; null for the one on the document. */
+/** Groups rows by day, week or month, the newest first. `dayOf`: the day by which a row is grouped; if it is null, the row's `doc_date` counts. */
 export function grouped<T extends { doc_date: string }>(rows: T[], dayOf: (row: T) => string | null): Tiered<T>[] {
   const dated = rows.map(row => ({ row, day: dayOf(row) ?? row.doc_date })).sort((a, b) => b.day.localeCompare(a.day))
   const folds = new Map<string, Tiered<T>>()

@@ -27,7 +27,7 @@ export async function post<Said>(request: (id: string) => PromiseLike<Answer>): 
 interface CountAnswer {
   /** Parts whose stock has changed since the sheet was opened, and by how much: then nothing was posted. Null if the count is posted. */
   moved: { part_no: string; by: number }[] | null
-  /** What the place holds now. */
+  /** The stock of the counted van or warehouse, as it is now. */
   hand: Balance[]
 }
 
@@ -54,15 +54,15 @@ export async function enterCount(): Promise<string | null> {
   return `Not posted yet — stock has moved since this sheet was opened: ${parts}. Check those counts, then post again.`
 }
 
-/** The database's answer to a receipt. */
+/** The database's answer when goods from the supplier are posted. */
 interface ReceiptAnswer {
-  /** The quantities on the posted receipt, by part. */
+  /** The posted quantities, by part. They may be those of an earlier press, which got no answer. */
   received: Record<string, number>
-  /** What the place holds now. */
+  /** The stock of the van or warehouse that has received the goods, as it is now. */
   hand: Balance[]
 }
 
-/** Posts a receipt. Answers its quantities by part, or why it is not posted. */
+/** Posts goods that the supplier has brought. Answers the posted quantities by part, or, as text, why nothing was posted. */
 export async function enterReceipt(
   lines: { part_no: string; qty: number }[],
 ): Promise<ReceiptAnswer['received'] | string> {

@@ -1,4 +1,5 @@
-// The count sheet is used for stock counts, transfers, receipts and stock orders. Here are the words for each, and what its last column says.
+// The count sheet is used to count the stock, to send goods to another van, and to receive them from the supplier. Here are the words for each use,
+// and what the sheet's last column says.
 import { html, type Markup } from '../../theme/index.ts'
 import { tidy, toThousandth } from '../figures.ts'
 import type { CountMode } from '../state.ts'
@@ -8,7 +9,7 @@ interface Mode {
   title: string
   /** The explanation under the title. */
   sub: Markup
-  /** The headings above the expected figure, the box, and the result of both. */
+  /** The headings of three columns: the expected quantity, the box to type into, and what `outcome` makes of both. */
   heads: [string, string, string]
   /** The words after the two totals below the sheet, each in the singular and in the plural. */
   totals: [counted: [string, string], added: [string, string]]
@@ -16,7 +17,7 @@ interface Mode {
   post: string
   /** What the sheet is called in the path above the title. */
   crumb: string
-  /** What the sheet is called in the question before it is left. */
+  /** What the sheet is called in the question “Post this … before you leave?” */
   word: string
   /** What the last column says about a typed figure. */
   outcome: (expected: number, typed: number) => string

@@ -49,7 +49,7 @@ async function postReceipt(): Promise<void> {
   const received = await withSheetLocked('Posting…', () => enterReceipt(lines))
   if (typeof received === 'string') return say(received)
   exitCount()
-  // Whether an earlier press had posted the receipt already, with other quantities.
+  // Whether an earlier press had posted these goods already, with other quantities.
   const hasOtherQtys =
     lines.length !== Object.keys(received).length || lines.some(({ part_no, qty }) => received[part_no] !== qty)
   tell('stockMsg', receiptWords(Object.values(received), hasOtherQtys), 'ok')

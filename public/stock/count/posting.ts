@@ -1,5 +1,5 @@
-// The Post button of the count sheet. The sheet is also used for transfers, receipts and stock orders, and each use says with `setPostAct` what the
-// button does.
+// The Post button of the count sheet. The sheet is also used to send goods to another van and to receive them, and each use says with `setPostAct`
+// what the button does.
 import { numberIn, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { billOf } from '../parts.ts'
@@ -20,7 +20,7 @@ async function postChecked(): Promise<void> {
   await postActs.get(page.COUNT_MODE)!()
 }
 
-/** The posting that is under way. */
+/** The posting of the count sheet that is under way; null if there is none. */
 let posting: Promise<void> | null = null
 export const isPosting = (): boolean => !!posting
 

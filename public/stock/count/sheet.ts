@@ -79,7 +79,7 @@ export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []
   for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!
   $('cDiffWrap').hidden = mode !== 'count'
   $('xferToWrap').hidden = mode !== 'transfer'
-  // No parts can be added to a stock order. If other parts came with it, they are entered by a count or receipt of their own.
+  // No parts can be added to a stock order. If other parts came with it, they are received on a sheet of their own.
   $('addStrip').hidden = mode === 'order'
   $('countPost').textContent = post
   const here = page.WH ? page.LOC!.name || 'Warehouse' : `Territory ${page.TERR!.name} inventory`

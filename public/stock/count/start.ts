@@ -15,7 +15,7 @@ async function readShelves() {
   return { lines: (data ?? []) as { part_no: string; service_label: string | null }[], error }
 }
 
-/** The rows of a new sheet. `shelves`: the parts on stores' shelves, each with the shelf's name for it (`service_label`). */
+/** The rows of a new count sheet. `shelves`: the parts on stores' shelves, each with the shelf's name for it (`service_label`). */
 function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves>>['lines']): CountRow[] {
   const onHand = mode === 'transfer' ? page.HAND.filter(({ on_hand }) => on_hand > 0) : page.HAND
   const rows = new Map<string, CountRow>(

@@ -23,9 +23,9 @@ function row({ part_no, on_hand, last_moved }: OnHand): Markup {
     }</tr>`
 }
 
-/** Notices in the card's heading, which shows even when the card is folded. */
+/** Functions that answer notices for the heading “On hand”, which shows even while the list below it is folded away. */
 const notices: (() => Markup | string | false)[] = []
-/** Has the heading show a notice, whenever `notice` answers one. */
+/** Has the heading “On hand” show a notice whenever `notice` answers one. */
 export const addNotice = (notice: () => Markup | string | false): void => void notices.push(notice)
 
 function countCalledNotice(): Markup | false {

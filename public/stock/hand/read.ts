@@ -75,5 +75,5 @@ export const outdateHand = (): void => load.outdate()
 /** Reads the stock as soon as there is signal again. */
 export const readHandLater = (): void => load.later(page.LOC!.id)
 
-/** Shows the balances that came with the answer to a save, such as a posted count. */
+/** Shows the stock as it came with the answer to a save, such as a posted count. */
 export const showHand = (hand: Balance[]): Promise<void> => load(page.LOC!.id, hand)

@@ -27,7 +27,7 @@ export function handMatches(query: string): OnHand[] | null {
 
 const inGold = (words: string) => html`<b class="gold">${words}</b>`
 
-/** The sentence above the list. `found`: the parts that match. */
+/** The sentence above the list, which tells whether the van has what is sought. `found`: the parts that match. */
 export function searchAnswer(query: string, found: OnHand[]): Markup {
   const aboard = found.filter(({ on_hand }) => on_hand > 0)
   // How many of the matching parts are not on board.

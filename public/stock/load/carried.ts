@@ -12,7 +12,7 @@ export interface CarriedOrders {
   calls: number
   /** Which store has ordered how many of a part, in words, by normalized part number. */
   parts: Map<string, string>
-  /** Why some of the orders could not be read; null if all were. */
+  /** Why the orders that the rep brings could not all be read; null if they were. */
   unread: string | null
 }
 

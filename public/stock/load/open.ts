@@ -43,7 +43,7 @@ export function lineOf(
   })
 }
 
-/** How many lines a ticket was saved with, as its note says. */
+/** How many lines a ticket was saved with, as its column `notes` says. */
 export const linesNoted = (note: string | null): number => Number(/^(\d+) lines? requested/.exec(note ?? '')?.[1] ?? 0)
 
 const noLinesWords = (noted: number, isPulled: boolean) =>
@@ -80,7 +80,7 @@ async function read(id: string): Promise<true | void> {
     )
   }
   const { doc_date, notes, pulled_at } = doc.data
-  // With how many lines the ticket was saved, as its note says, and whether it has none now.
+  // With how many lines the ticket was saved, as its column `notes` says, and whether it has none now.
   const [noted, isEmpty] = [linesNoted(notes), !lines.data.length]
   page.LROWS = lines.data.map(line => lineOf(line, !!pulled_at))
   page.LOAD = {

@@ -118,7 +118,8 @@ async function backToHand(load: Load, received: ReceiveAnswer | null): Promise<v
 }
 
 async function receive(load: Load): Promise<boolean> {
-  // The rep may have opened another ticket meanwhile. Messages about this load don't belong there, and `saveNow` must not save that one.
+  // Whether the load is still on the screen. If the rep has opened another ticket meanwhile, that one must neither show messages about this load nor
+  // be saved by `saveNow`.
   const isOpen = () => page.LOAD === load
   // A blank box means that nothing came. It is set to 0, because a save would take a blank for the full quantity.
   for (const line of page.LROWS) line.received = line.received.trim() || '0'

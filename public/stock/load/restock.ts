@@ -72,8 +72,8 @@ async function readComing(load: string) {
 
 /**
  * The ticket's lines, with one for each part that is below its stock level. The counts are for the message: lines proposed `again`, parts below their
- * level that the ticket had already (`kept`), parts that are `full` or that another ticket brings (`comes`), and units sold of the parts with a stock
- * level (`gone`).
+ * level that the ticket had already (`kept`), parts of which the van has enough (`full`) or gets enough by another ticket (`comes`), and units sold
+ * of the parts with a stock level (`gone`).
  */
 function addMissing(sold: Sold | null, coming: Map<string, number>) {
   const otherLines = page.LROWS.filter(({ from }) => from !== 'restock')
@@ -82,7 +82,8 @@ function addMissing(sold: Sold | null, coming: Map<string, number>) {
   // The lines that the button Restock had proposed before, by normalized part number.
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
   const lines = [...otherLines]
-  // Lines proposed again; parts that the ticket had already, that are full, or that another ticket brings; and units sold.
+  // `again`: lines proposed again. `kept`: parts that the ticket had already. `full`: parts of which the van has enough. `comes`: parts of which
+  // another ticket brings enough. `gone`: units sold.
   const counts = { again: page.LROWS.length - otherLines.length, kept: 0, full: 0, comes: 0, gone: 0 }
   for (const [key, { part_no, par }] of page.PAR) {
     // The part's stock level, what the van has of it, and what was sold since the last load.

@@ -21,7 +21,7 @@ const lines = () => client.from('rn_stock_doc_lines')
  */
 const hasQuantity = ({ request, received, stored }: LoadLine) =>
   figure(request) > 0 || (isReceiving() ? figure(received) : (stored?.received ?? 0)) > 0
-/** The ticket's note, which tells later whether lines were lost. */
+/** What the ticket's column `notes` says: the number of its lines, which tells later whether some were lost. */
 const noteOf = (n: number) => `${n} lines requested`
 
 /** Creates the ticket, still without lines. Answers null, or why it could not be created. */
@@ -56,7 +56,7 @@ async function whyTicketClosed(load: Load): Promise<string | null> {
   // `isBeingReceived`: whether the ticket is just being received.
   const [all, isBeingReceived] = [page.LROWS, isReceiving()]
   const { data, error } = await client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle()
-  // The save goes on without this answer: if the ticket is closed, the writes that follow are refused.
+  // If the ticket's status can't be read, the save goes on: should the ticket be closed, the writes that follow are refused.
   if (error) return null
   if (data) return data.status === 'draft' ? null : 'this load is already on your van'
   if (isBeingReceived) return 'this load no longer exists'
@@ -113,7 +113,7 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
   return null
 }
 
-/** What became of the lines that the rep has taken off. */
+/** What became of the lines that the rep has taken off the ticket. */
 interface RemovalResult {
   /** Why the lines could not be deleted; null if they were. */
   why: string | null
@@ -121,14 +121,14 @@ interface RemovalResult {
   pulled: string[]
 }
 
-/** Deletes the lines that the rep has taken off. Lines that the warehouse has added or pulled meanwhile stay. */
+/** Deletes the lines that the rep has taken off the ticket. Lines that the warehouse has added or pulled meanwhile stay. */
 async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<RemovalResult> {
   // The billing numbers of lines that stay, because the warehouse has pulled them.
   const pulled: string[] = []
   const stayingIds = new Set([...wanted.keys()].map(({ id }) => id))
   const goneIds = [...load.linesShown].filter(id => !stayingIds.has(id))
   if (wanted.size < load.noted) {
-    // The ticket's note is corrected first: with fewer lines than the note says, the ticket would pass for one whose lines were lost.
+    // The ticket's column `notes` is corrected first: with fewer lines than it says, the ticket would pass for one whose lines were lost.
     // oxlint-disable-next-line fieldhand/one-way -- notes how many lines are left
     const noted = await client
       .from('rn_stock_docs')
@@ -184,7 +184,7 @@ const pulledBeforeWords = (changed: LoadLine[]): string =>
     })
     .join('')
 
-/** The message after a save. `blank`: lines without a quantity. `pulledWords`: what the warehouse had pulled before the change. */
+/** The message after a save. `blank`: lines without a quantity. `pulledWords`: the sentences that `pulledBeforeWords` makes. */
 function outcome(blank: LoadLine[], pulledWords: string, { why, pulled }: RemovalResult): [words: string, tone?: 'ok'] {
   if (why) {
     return [
@@ -300,7 +300,7 @@ async function write(load: Load): Promise<boolean> {
     if (page.LOAD === load) await sayLinesNotSaved(why, load.isFilled)
     return false
   }
-  // What became of the lines that the rep has taken off.
+  // What became of the lines that the rep has taken off the ticket.
   const removed = await removeLines(load, wanted)
   // The special orders that the database has put onto a new ticket; null if they can't be read.
   const found = load.isFilled ? [] : await readAddedSpecials(load)

@@ -44,7 +44,7 @@ export function drawLoad(): void {
   renderLoad()
 }
 
-/** Opens the view of the ticket, as one without unsaved changes. */
+/** Opens the view of the load ticket. What the ticket says now counts as saved. */
 export function showLoad(): void {
   drawLoad()
   show('load')

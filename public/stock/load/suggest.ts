@@ -49,7 +49,7 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
 /**
  * The ticket's lines with this suggestion in place of the last one, and counts for the message: lines of the last suggestion (`again`), parts that
  * the ticket had already, typed by the rep or from Restock (`kept`), and, of the parts that the rep brings in person, those with a suggested line
- * (`carried`) and those that need none (`covered`).
+ * (`carried`) and those without any line, because the van or another ticket has enough of them (`covered`).
  */
 function withSuggested(rows: Suggested[], carried: CarriedOrders) {
   const otherLines = page.LROWS.filter(line => line.from !== 'suggest' && !isForStore(line))
@@ -60,7 +60,7 @@ function withSuggested(rows: Suggested[], carried: CarriedOrders) {
     lines.set(keyOf(line.part_no), [withStoredLine(before.get(keyOf(line.part_no)), line)])
   // The normalized numbers of parts that aren't suggested, because the rep or the button Restock has put them on the ticket already.
   const kept = new Set<string>()
-  // Lines of the last suggestion, and the parts that the rep brings in person: those with a suggested line, and those that need none.
+  // How many lines the last suggestion had, and how many parts that the rep brings in person have a suggested line (`carried`), or none (`covered`).
   const counts = { again: before.size, carried: 0, covered: 0 }
   for (const row of rows) {
     if (lines.has(keyOf(row.part_no))) kept.add(keyOf(row.part_no))

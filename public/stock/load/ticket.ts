@@ -4,7 +4,7 @@ import { page } from '../state.ts'
 
 /** The load ticket that is on the screen, without its lines. */
 export interface Load {
-  /** Made on this device, so that a save pressed again goes on with the same ticket. */
+  /** The ticket's id. It is made on this device, so that a second press on Save goes on with the same ticket. */
   id: string
   /** Whether the ticket is on file. */
   isSaved: boolean

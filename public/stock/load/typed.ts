@@ -24,7 +24,7 @@ function takeTyped(line: LoadLine, value: string): void {
   paintLine(line)
 }
 
-/** Sets the quantity that an arrow leads to. */
+/** Called when an arrow for one case more or less was pressed: gives the line the quantity that the arrow leads to. */
 function setLoadQty(line: LoadLine, qty: string): void {
   workRow(rowOf(line)!)
   takeTyped(line, qty)

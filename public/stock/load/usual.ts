@@ -9,7 +9,7 @@ export const USUAL = new Map<string, number>()
 /** `low`: the van has some, but fewer than a store usually orders. */
 type StockTone = 'unknown' | 'out' | 'low'
 
-/** What is wrong with the van's stock of a part; null if nothing is, or if no usual order is known. */
+/** What is wrong with the van's stock of a part; null if there is enough, or if nobody knows how many a store usually orders. */
 export function vanTone(key: string, qty: number): StockTone | null {
   const usual = USUAL.get(key)
   if (!usual) return null

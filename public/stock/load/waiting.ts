@@ -12,10 +12,10 @@ type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_a
   rn_stock_doc_lines?: { count: number }[]
 }
 
-/** The waiting tickets, as last read. */
+/** The van's load tickets that are not received yet, as last read. */
 let LOADS_WAITING: Ticket[] = []
 
-/** Whether the van has waiting load tickets besides the one with this id. The button Suggest counts their goods as if the van had them. */
+/** Whether other load tickets than the one with this id are still to be received. The button Suggest counts their goods as if the van had them. */
 export const hasOtherTickets = (id: string): boolean => LOADS_WAITING.some(ticket => ticket.id !== id)
 
 const isDiscardAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
@@ -73,7 +73,7 @@ function showWaiting(tickets: Ticket[]): void {
   drawHeading()
 }
 
-/** Takes a ticket off the list once it doesn't wait any more. */
+/** Takes a load ticket off the list “Loads waiting” once it is received or doesn't exist any more. */
 export const dropWaiting = (id: string): void => showWaiting(LOADS_WAITING.filter(ticket => ticket.id !== id))
 
 const readWaiting = (van: string) =>
@@ -86,7 +86,7 @@ const readWaiting = (van: string) =>
     .order('doc_date', { ascending: false })
     .order('created_at', { ascending: false })
 
-/** Reads the van's waiting load tickets, and lists them. */
+/** Reads the van's load tickets that are not received yet, and lists them. */
 const loadOpenLoads = newest(
   async () => (page.LOC && !page.WH ? readWaiting(page.LOC.id) : null),
   answer => {

@@ -10,14 +10,14 @@ import { billOf, loadProducts } from '../parts.ts'
 import { changed, page, type CountRow } from '../state.ts'
 import { isShowing } from '../views.ts'
 
-/** A special order that the receipt was about: how many of which part, and the name of the store. */
+/** A special order whose part was ordered with the stock order: how many of which part, and the name of the store. */
 interface Special {
   qty: number
   part: string
   account: string
 }
 
-/** What was posted for an order, as the database answers it. `lines` and `units`: how many arrived. */
+/** What was posted for a stock order, as the database answers it. `lines` and `units`: how many arrived. */
 interface Received {
   lines: number
   units: number
@@ -29,8 +29,8 @@ interface Received {
 }
 
 /**
- * `unanswered` keeps each receipt that got no answer under a name. `actsOfLogin` is how the names of this login's receipts begin, and `actOf` the
- * name for one order.
+ * If a stock order is received and no answer comes, `unanswered` notes that under a name: the one that `actOf` gives to the order. For this login,
+ * all such names begin with `actsOfLogin`.
  */
 const actsOfLogin = () => `arrival ${page.LOC!.id} ${page.ME!.id} `
 const actOf = (order: string) => actsOfLogin() + order
@@ -56,7 +56,7 @@ function outcome({ lines, units, loaded = [], skipped = [], otherwise }: Receive
   }`
 }
 
-/** The message about a receipt. `stands`: the posted quantities. `otherwise`: an earlier press had posted it, with other quantities. */
+/** The message about received goods. `stands`: the posted quantities. `otherwise`: an earlier press has posted others than those typed now. */
 export const receiptWords = (stands: number[], otherwise: boolean): Markup => outcome({ ...sumOf(stands), otherwise })
 
 /** The messages about received orders that are shown above the stock. The message about a second order is added to the first one. */
@@ -67,7 +67,7 @@ function tellOutcome(received: Received): void {
   tell('stockMsg', html`${shownMessages.map((words, i) => html`${i > 0 && ' '}${words}`)}`, 'ok')
 }
 
-/** If this login's receipt of an order got no answer, shows what it has posted. Answers whether there was anything to show. */
+/** If this login has received an order and got no answer, shows what was posted. Answers whether there was anything to show. */
 async function tellEarlier(id: string): Promise<boolean> {
   if (!unanswered.id(actOf(id))) return false
   const { data, error, status } = await client.rpc('rn_stock_order_receive', { p_doc: id })
@@ -81,13 +81,13 @@ async function tellEarlier(id: string): Promise<boolean> {
   return true
 }
 
-/** Tells the person what was posted for orders whose receipt got no answer, if they are no longer among those that wait (`waiting`). */
+/** Shows what was posted for orders that this login has received without getting an answer. Orders in `waiting` are still to be received. */
 export async function tellWhatWasPosted(waiting: string[]): Promise<void> {
   for (const id of unanswered.ids(actsOfLogin()))
     if (!waiting.includes(id) && page.ORDER_DOC?.id !== id) await tellEarlier(id)
 }
 
-/** Reads the stock and the waiting orders again. */
+/** Reads again the stock, and the stock orders that are still to arrive. */
 const readAgain = () => Promise.all([readHand(), changed('waiting')])
 
 export async function startOrderReceive(id: string): Promise<void> {

@@ -18,7 +18,7 @@ function row({ id, created_at, notes, lines, units, specials }: StockOrder, isRe
     <button type="button" class="btn sm go" value="${id}">Receive it</button></li>`
 }
 
-/** Reads the waiting stock orders, and lists them. */
+/** Reads the stock orders that are still to arrive, and lists them. */
 const loadOpenOrders = newest(
   async () => (page.WH && page.LOC ? readStockOrders() : null),
   answer => {

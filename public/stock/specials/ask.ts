@@ -104,8 +104,8 @@ async function raiseSpecialOrder(): Promise<void> {
   tell('soMsg', 'Requesting…', 'busy')
   // The form is locked: what is typed from here on would not be sent.
   $('soForm').inert = true
-  // `dup`: an open request for the same store and part, also made outside of a call. Then nothing was requested. `product`: the part in the
-  // catalogue, if it is there.
+  // `dup`: an earlier request for the same store and part that is still open, and was made outside of a call, too. If there is one, nothing more was
+  // requested. `product`: the part in the catalogue, if it is there.
   const { ok, offline, dup, error, product } = await withButtonOff('soRaise', null, () =>
     rnRaiseSpecialOrder(client, {
       distributor_id: store.distributor_id ?? page.ME!.distributor_id,

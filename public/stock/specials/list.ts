@@ -54,7 +54,7 @@ const isAskedToClose = ({ rn_special_order_turndowns: asked }: SpecialOrder) =>
 const mayTurnDown = (order: SpecialOrder): boolean =>
   order.status === 'fulfilled' && !order.refused_at && !order.invoiced_at && !isAskedToClose(order)
 
-/** What follows the status of an order: where its goods are, or that the store doesn't want them. */
+/** What the list says after the status of an order: where its goods are, or that the store doesn't want them. */
 function whereItIs(order: SpecialOrder): string {
   const { status, refused_at, invoiced_at, loaded_at, van_id, stock_order_id, rn_invoices: paper } = order
   if (status === 'approved') return stock_order_id ? ' · ordered from the supplier' : ''

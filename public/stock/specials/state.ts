@@ -20,15 +20,15 @@ export const SO_NAMES = new Map<string, string | null>()
 /** The special orders, by id. */
 export const SO_ROWS = new Map<string, SpecialOrder>()
 
-/** What the person has chosen on the card. */
+/** What the person has chosen on the card with the special orders. */
 export const so = {
   /** Whether finished orders are listed, too. */
   SO_SHOW_ALL: false,
 }
 
-/** Why the list of orders, or the list of stores to choose from, could not be read. */
+/** Why the special orders (`list`) or the stores to choose from could not be read; '' if they were. */
 const unread = { list: '', stores: '' }
-/** Notes why the orders (`list`) or the stores could not be read, or '' if they could, and shows a message about that. */
+/** Notes why the special orders or the stores could not be read, or '' if they were, and shows or removes the message about that. */
 export function sayUnread(now: Partial<typeof unread>): void {
   const why = Object.values(assign(unread, now)).find(Boolean)
   tell('soUnread', why ? `Could not read the special orders: ${why}` : '')

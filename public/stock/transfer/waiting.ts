@@ -47,7 +47,7 @@ function row(
     <button type="button" class="btn sm${canSign && ' go'}" value="${id}">${canSign ? 'Sign for it' : 'Open'}</button></li>`
 }
 
-/** Reads the waiting transfers, and lists them. */
+/** Reads the transfers that are not signed for yet, and lists them. */
 export const loadOpenXfers = newest(read, ({ data, error, nameOf }) => {
   $('openXfers').hidden = !error && !data.length
   if (error) draw($('openXferList'), html`<li class="msg">Could not read the transfers: ${error.message}</li>`)
@@ -55,7 +55,7 @@ export const loadOpenXfers = newest(read, ({ data, error, nameOf }) => {
   return !error
 })
 
-/** Takes a transfer off the list once it doesn't wait any more. */
+/** Takes a transfer off the list once it is signed for or declined. */
 export function dropXfer(id: string): void {
   $('openXferList').querySelector(`[value="${id}"]`)?.closest('li')?.remove()
   $('openXfers').hidden = !$('openXferList').children.length

@@ -10,7 +10,7 @@ import { numberOf } from './draw.ts'
 import { isOpen, noteSaved, readAfterAct, say, sayChanged, sayFailed, unreadWords, withDropLocked } from './open.ts'
 import { savePo } from './po.ts'
 
-/** Shows what will be recorded. Answers whether the person goes on. */
+/** Shows what completing the delivery will record. Answers whether the person goes on. */
 async function confirmDrop(): Promise<boolean> {
   const delivery = page.DROP!
   const { kind, ship_to_name, order_total, customer_po, pulled_at, pulled_by_name } = delivery
@@ -58,7 +58,7 @@ export async function completeDrop(): Promise<void> {
   await noteSaved(id, { status: 'signed' })
   await readAfterAct(id)
   const { printed_at, document_no, ship_to_name } = page.DROP?.id === id ? page.DROP : delivery
-  // A delivery that wasn't printed stays open, because the driver may still want to print it.
+  // A delivery that wasn't printed stays on the screen, because the driver may still want to print it.
   if (!printed_at && isOpen(id)) return say(id, 'Delivered.', 'ok')
   tell('roundMsg', `Delivered — ${document_no} to ${ship_to_name}.`, 'ok')
   if (isOpen(id)) backToQueue()

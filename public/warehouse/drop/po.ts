@@ -44,7 +44,7 @@ interface Saving {
   po: string
   done: Promise<boolean>
 }
-/** The last save, until it has ended. */
+/** The last save of a purchase order number; null once it has ended. */
 let saving: Saving | null = null
 
 /**

@@ -17,7 +17,7 @@ let signArea: SignBox
  * that a signature that is sent again counts once.
  */
 let signing = { id: '', mark: '', ink_id: '' }
-/** Whether an answer was lost: the delivery behind the dialog may then be signed already. */
+/** Whether a signature was sent and got no answer: the delivery behind the dialog may then be signed already. */
 let mayBeSigned = false
 
 export async function openSign(): Promise<void> {

@@ -1,4 +1,4 @@
-// Parts that a rep asks for by phone after the ticket was written. Each is a line of its own, and fetched from the shelves separately.
+// Parts that a rep asks for by phone after the load ticket was written. Each is a line of its own, and is fetched in the warehouse separately.
 import { batches } from '../../data/index.ts'
 import { boxOf, client, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
 import { partKey, rnToday, tidy } from '../../session/index.ts'

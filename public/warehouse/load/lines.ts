@@ -16,7 +16,7 @@ export interface PullLine extends Row<'rn_pull_queue_lines'>, WarehouseNotes {
 /** Typed quantities that are not saved yet, by line. */
 const TYPED = new Map<string, string>()
 
-/** What a box begins with: the saved quantity, or else all that was requested. */
+/** What the Pulled box of a line begins with: the saved quantity, or else all that was requested. */
 const firstQty = ({ qty_received, qty_requested }: PullLine) => qty_received ?? qty_requested
 
 /** The typed quantity, to the thousandth as in the database. Null if the box is blank or holds no number. */
@@ -55,7 +55,7 @@ export function dropTyped(line: PullLine): void {
 
 const personName = async (id: string) => (await client.rpc('rn_person_name', { p_id: id })).data
 
-/** The names of these people, by their ids. */
+/** Reads people's names. Answers them by the people's ids. */
 async function readNames(people: Set<string>): Promise<Map<string, string | null>> {
   return new Map(await Promise.all([...people].map(async id => [id, await personName(id)] as const)))
 }

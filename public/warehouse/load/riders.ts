@@ -83,7 +83,7 @@ function riderRows(rider: Rider): Markup {
     <tr${opens}><td colspan="4" class="muted">${parts.length ? parts : page.RIDERS_UNREAD ? '—' : 'no lines'}</td></tr>`
 }
 
-/** The parts of all deliveries that are not pulled yet, each part once, so that one walk along the shelves is enough. */
+/** The parts of all deliveries that are not pulled yet, each part once, so that one walk through the warehouse is enough. */
 function partsOfAll(): Markup[] {
   // The parts to pull, by part number. `on`: the deliveries that need the part, each with its quantity.
   const parts = new Map<string, { part_no: string; description: string | null; qty: number; on: string[] }>()
@@ -162,7 +162,7 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   )
   await readRiders(load)
   if (page.CAN.deliver) void loadRound()
-  // The deliveries were read again, and tell how many are marked: an answer may be lost, and somebody else may have been faster.
+  // How many deliveries are marked is counted on those that were read again: an answer may be lost, and somebody else may have been faster.
   const stillRiding = page.RIDERS.filter(rider => toPull.some(({ id }) => id === rider.id))
   const stillToPull = stillRiding.filter(isToPull)
   // How many of the deliveries that were to be marked as pulled are marked now.

@@ -33,7 +33,8 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
     return false
   }
   const linesWithQty = only.filter(line => typedQty(line) !== null)
-  // Whether the person has taken back what they had typed on one of `toldLines`. Then the quantity that somebody else has saved is shown.
+  // Whether the person was told that somebody else has saved another quantity on a line (`toldLines`), and has taken back their own since. Then the
+  // other person's quantity is shown.
   const acceptsOthers = linesWithQty.some(line => toldLines.has(line.id) && !isTyped(line))
   toldLines.clear()
   if (acceptsOthers) {

@@ -22,7 +22,7 @@ export function whoAsksDiscard({ id, status }: Load): string | null {
 
 function stateOf({ status, verified_at, pulled_at, notes }: Load): Markup {
   if (status === 'posted') return html`Posted — this load is on the van.`
-  // How many lines the ticket was saved with, as its note says.
+  // How many lines the ticket was saved with, as its column `notes` says.
   const noted = Number(/^(\d+) lines? requested/.exec(notes ?? '')?.[1] ?? 0)
   if (!page.LINES.length && noted > 0) {
     return html`<span class="gold">${

@@ -16,8 +16,8 @@ export interface PriceBasis {
 }
 
 /**
- * The id of the price list that most stores of the territory use. If several are used equally often, it is the same one each time: the settings are
- * sorted by their ids.
+ * The id of the price list that most stores of the territory use. If several are used equally often, it is always the same one of them, because the
+ * stores' settings are gone through in the order of their ids.
  */
 async function chooseList(territory: string): Promise<string | null> {
   const storesAnswer = await rnFetchAll(() => client.from('accounts').select('id').eq('territory_id', territory))
@@ -84,7 +84,7 @@ async function priceBasis({ territory_id, distributor_id }: Load, lines: PullLin
   return { name: list.data.name, byPart }
 }
 
-/** Reads the prices after the sheet is shown. If that fails, the sheet shows no value. */
+/** Reads the prices of the load's parts. The sheet is shown before that, and shows no value for the load if the prices can't be read. */
 export async function loadPriceBasis(): Promise<void> {
   const { DOC, LINES } = page
   const basis = await priceBasis(DOC!, LINES)

@@ -11,7 +11,7 @@ export function say(words: string, tone: Tone = 'bad'): void {
   if (words && tone === 'bad' && !isShowing('sheet')) void rnSay($('sheetTitle').textContent, words)
 }
 
-/** The last act that has saved something on the sheet. */
+/** The last act that saves something on the sheet. It may still be running. */
 let lastSave: Promise<unknown> = Promise.resolve()
 
 /** Resolves when nothing on the sheet is being saved. Until then no other load may be opened. */

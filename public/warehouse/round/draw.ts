@@ -34,7 +34,7 @@ const goneRow = ({ doc_date, ship_to_name, territory_id, is_carried }: Gone): Ma
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="lines"></td>
     ${page.MONEY && html`<td class="value"></td>`}<td class="po"></td><td><span class="pill gold">${is_carried ? 'the rep brings it' : 'voided'}</span></td></tr>`
 
-/** The line below the heading. `waiting`: the deliveries that still have to go out. */
+/** The line below the heading of the driver's round. `waiting`: the deliveries that still have to go out. */
 function headLine(waiting: Delivery[]): string {
   if (!waiting.length) return 'Nothing waiting. An order appears here when a rep submits it for delivery.'
   const toPull = waiting.filter(({ pulled_at }) => !pulled_at).length

@@ -77,7 +77,7 @@ function filteredRows(pool: PoolRow[]): PoolRow[] {
   return text ? rows.slice(0, mostFiltered) : rows
 }
 
-/** Why the list shows no rows. `pool`: the chosen parts; null if they are not read. */
+/** Why the part picker shows no rows. `pool`: the parts of the chosen list; null if they are not read. */
 function whyEmpty(pool: PoolRow[] | null): string {
   if (!pool) return ''
   if (!pool.length && chosenPool === 'previous') return 'Nothing has been ordered in this territory yet.'
@@ -136,6 +136,6 @@ export const readPool = async (): Promise<void> => {
 export async function setPickMode(wanted = chosenPool): Promise<void> {
   chosenPool = wanted
   await readPool()
-  // While this list was read, another one may have been chosen, and somebody may be typing in its boxes.
+  // While the `wanted` list was read, another one may have been chosen, and somebody may be typing in its boxes.
   if (chosenPool === wanted) renderPicker()
 }

@@ -10,7 +10,7 @@ import { readStores } from '../carried.ts'
 import { throughDay } from '../through.ts'
 import { USUAL } from '../usual.ts'
 
-/** Which parts are listed: those ordered before, those on the shelves of the calls ahead, those on the van, or the whole catalogue. */
+/** Which parts the picker lists: those ordered before, those on the shelves of stores with a call ahead, those on the van, or the whole catalogue. */
 export type Pool = 'previous' | 'coming' | 'available' | 'all'
 
 /** A part that can be added to a load ticket. `key`: the normalized part number. `note`: why the part is listed, or how it is packed. */
@@ -22,7 +22,7 @@ export interface PoolRow {
 
 /** The last order of a part, as the database answers it. An order that this van brings is preferred to those that a driver brings. */
 interface EarlierOrder {
-  /** The part number as it was written. */
+  /** The part number as it was written in the order. */
   raw: string
   qty: number | null
   /** The day of the order. */
@@ -32,7 +32,7 @@ interface EarlierOrder {
   mine: boolean
   /** How many earlier orders of the part came from stores that no driver serves. */
   n: number
-  /** How many units of the part these orders (`n`) had together. */
+  /** How many units of the part stores that no driver serves have ordered before, in all. */
   total: number | null
 }
 
@@ -87,7 +87,7 @@ export async function loadPrevious(): Promise<void> {
 interface StoreShelf {
   store: string
   day: string
-  /** The stock level of the part there; null if none is set. */
+  /** The part's stock level on the store's shelf; null if none is set. */
   par: number | null
   /** Whether a driver brings the store its orders. */
   isDelivery: boolean
