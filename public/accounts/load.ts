@@ -120,7 +120,7 @@ export const askDetails = early((list: string) => {
 
 /** Reads contacts, people, shelves and costs of accounts. `all`: their ids. What could not be read stays as it was. */
 async function readDetails(all: string[]): Promise<void> {
-  // Gets the accounts that are saved while the answer is on its way.
+  // Collects the accounts that are saved while the answer is on its way.
   const savedMeanwhile = new Set<string>()
   outdatedReads.add(savedMeanwhile)
   const [contacts, people, shelf, costs] = await askDetails(all.join(' '))
@@ -153,7 +153,7 @@ export async function readAgain(account: string): Promise<boolean> {
 }
 
 async function readSettings(account: string): Promise<void> {
-  // Gets the accounts that are saved while the answer is on its way.
+  // Collects the accounts that are saved while the answer is on its way.
   const savedMeanwhile = new Set<string>()
   outdatedReads.add(savedMeanwhile)
   const answer = await client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
@@ -172,7 +172,7 @@ interface Answer<R> {
 
 /**
  * Puts the rows that were read into `copies`, one of the page's maps by account. Only an answer of the backend itself counts as read. `accounts`:
- * those that weren't saved while the answer was on its way, so that it isn't out of date.
+ * those to fill, without any that were saved while the answer was on its way: it is out of date for them.
  */
 function storeDetail<R extends { account_id: string }>(
   detail: Detail,
@@ -213,10 +213,13 @@ async function askCatalogue(): Promise<void> {
   await changed('catalogue')
 }
 
-/** Resolves when `readDistributorRules` is done. */
+/** Resolves when the distributor's rules have been read, such as the day on which the weeks end. */
 export let distributorRules: Promise<void> = Promise.resolve()
 
-/** Reads the distributor's own rules. They depend only on who has signed in, so they are requested before the territory is known. */
+/**
+ * Reads the distributor's rules, such as the usual markup, and which changes by this login need approval. They depend only on who has signed in, so
+ * they are requested before the territory is known.
+ */
 export function readDistributorRules(): void {
   distributorRules = (async () => {
     const hasRight = async (cap: string) => (await client.rpc('rn_can', { cap }, { get: true })).data === true

@@ -60,7 +60,7 @@ async function readDocuments(account: Account, start: string) {
   }
 }
 
-/** Reads what each document gave goods away for. A document whose purpose can't be read counts as a write-off. */
+/** Reads for what purpose each document gave goods away. A document whose purpose can't be read counts as a write-off. */
 async function readPurposes(ids: string[]): Promise<Map<string, string | null>> {
   const answers = await Promise.all(
     batches(ids).map(some => rnFetchAll(() => client.from('rn_invoices').select('id, product_kind').in('id', some))),
@@ -71,7 +71,7 @@ async function readPurposes(ids: string[]): Promise<Map<string, string | null>> 
 /** Whether the page still shows this account's record. */
 const isOpen = ({ id }: Account) => page.CURRENT?.id === id
 
-/** Reads the figures for the card; null if the distributor doesn't show the budget. */
+/** Reads what the promo budget is worked out from; null if the distributor doesn't show the budget. */
 async function readBudget(account: Account) {
   const settings = await readSettings()
   if (!settings.isShown) return null
@@ -96,7 +96,8 @@ const loadPromoBudget = newest(readBudget, (read, account) => {
   if (!isOpen(account)) return
   $('cardPromo').hidden = !read
   if (!read) return
-  // `spent`: all documents of the territory's own accounts; `issuedDocs`: those that count; `purposes`: what each of these was for, by its id.
+  // `spent`: all documents of the territory's own accounts; `issuedDocs`: those that are neither drafts nor void; `purposes`: what each of these was
+  // for, by the document's id.
   const { share, start, spent, sales, issuedDocs, purposes, error } = read
   if (error) {
     $('promoSub').textContent = ''

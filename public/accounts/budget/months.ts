@@ -23,8 +23,8 @@ export interface Spending extends Sale {
 }
 
 /**
- * The first day of the fiscal year that `today` lies in. `setting` is the day on which such a year begins, as MM-DD; 31 means the last day of any
- * month.
+ * The first day of the fiscal year that `today` lies in. `setting` is the day on which such a year begins, as MM-DD, where 31 stands for the last day
+ * of the month.
  */
 export function fiscalStart(setting: string | null | undefined, today: string): string {
   const [month, day] = (/^\d\d-\d\d$/.test(setting ?? '') ? setting! : '11-01').split('-') as [string, string]

@@ -6,7 +6,7 @@ import { $, counted, device, draw, html } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 
-/** Under this key the device notes that somebody has hidden the bar. */
+/** Under this key the device notes that somebody has hidden the bar with which accounts get their type. */
 const BULK_HIDE_KEY = 'rn.bulktype.hidden'
 
 /**

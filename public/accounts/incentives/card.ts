@@ -39,6 +39,6 @@ export function wireSpiff(): void {
     rosterPeople()
     return redraw('grids')
   })
-  // Shows the card anew when the catalogue was read: columns are named after products, and hidden when their part is gone.
+  // Shows the card anew when the catalogue was read: columns are named after products, and hidden if the store no longer carries the product.
   whenChanged(['catalogue'], () => showAccount(spiff.FOR ?? ''))
 }

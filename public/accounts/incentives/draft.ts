@@ -33,20 +33,20 @@ export function unsharedPartsMoney(): number {
   return spiff.REPORT ? Math.max(ours, 0) + Math.max(oem, 0) : 0
 }
 
-/** Whether the card holds money or questions from a commission report that no box of the grid shows. */
+/** Whether the Incentives card holds money or questions from a commission report that no box of the grid shows. */
 export const hasReportLeftovers = (): boolean =>
   spiff.DMS_ENTRY.size + spiff.DMS_LOOSE.length + spiff.DMS_UNPLACED.length + unsharedPartsMoney() > 0
 
-/** The name under which the device keeps an account's draft. */
+/** The name under which the device keeps an account's unsaved counts. */
 const draftKey = (account: string) => `rn.spiffDraft.${account}`
 
-/** The draft that this device keeps for an account, by its id; null if there is none. */
+/** The unsaved counts that this device keeps for an account, by the account's id; null if there are none. */
 export function readDraft(account: string): Draft | null {
   const draft = parsed<Partial<Draft>>(device.read(draftKey(account)))
   return draft?.counts && draft.week ? (draft as Draft) : null
 }
 
-/** Runs from the last key until the draft is written. */
+/** The timer that writes the draft a moment after the last keystroke. */
 let writeTimer: number | undefined
 
 /** Deletes the draft on the device: its counts were saved, or somebody has discarded them. */
@@ -91,7 +91,7 @@ export function discard(): void {
   spiff.RETYPED.clear()
 }
 
-/** Writes the draft a quarter of a second after the last key. */
+/** Writes the draft a quarter of a second after the last keystroke. */
 function writeDraftSoon(): void {
   clearTimeout(writeTimer)
   writeTimer = window.setTimeout(writeDraft, 250)
@@ -104,8 +104,8 @@ function draftOfWeek(): Draft | null {
 }
 
 /**
- * After a save whose answer was lost, some of a report's money may be paid already. What the report still has to pay is lowered by that. `lines`:
- * what the payout list holds now.
+ * After a save whose answer was lost, some of a commission report's money may be paid already. Lowers what the report still has to pay by that.
+ * `lines`: what the payout list holds now.
  */
 export function subtractPaidFromReport(lines: Line[]): void {
   // The ids of lines that were sent by saves without an answer.
@@ -117,7 +117,7 @@ export function subtractPaidFromReport(lines: Line[]): void {
     const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
     pay[pot] = toCents(pay[pot] - Number(line.paid))
     if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
-    // A saved line lowers the report's money only once, however often the payout list is read.
+    // A saved payout lowers what the report still has to pay only once, however often the payout list is read.
     spiff.SENT = spiff.SENT.map(ids => ids.filter(id => id !== line.id))
   }
 }
@@ -137,7 +137,8 @@ function restoreReport({ sent, report, brought: held }: Draft): void {
 }
 
 /**
- * Brings back what the draft holds besides counts, once the grid shows those. The card says how much was restored, without what was `typed` just now.
+ * Brings back what the draft on this device holds besides counts: what a commission report has brought, and the saves that got no answer. The counts
+ * are in their boxes already. The card says how many were restored, without those that were `typed` just now.
  */
 export function restoreDraft(typed: ReadonlyMap<string, string>): void {
   const draft = draftOfWeek()
@@ -154,13 +155,13 @@ export function restoreDraft(typed: ReadonlyMap<string, string>): void {
   }
 }
 
-/** Notes that the card holds something that isn't saved. */
+/** Notes that the Incentives card holds something that isn't saved. */
 export function noteUnsaved(): void {
   spiff.DIRTY = true
   writeDraftSoon()
 }
 
-/** Notes that the card holds new values, and redraws it: they were not typed, so the boxes don't show them yet. */
+/** Notes that the Incentives card holds values that nobody has typed, from a commission report for instance, and redraws it to show them. */
 export async function noteNewValues(): Promise<void> {
   noteUnsaved()
   await redraw('card')

@@ -165,7 +165,7 @@ export function partsGrid(): Markup {
 
 /** Says how much of the parts people's money is still to be given out, or by how much too much was given. */
 export function partsHint(): string {
-  // What is left of each pot; negative where more was given out.
+  // What is left to give out of each kind of the parts people's money; negative where more was given out.
   const gaps = unallocated()
   const words = (['spiff', 'oem'] as const).flatMap(pot => {
     const left = gaps[pot]

@@ -75,7 +75,7 @@ const readGrid = (store: Store) =>
     // Requests for other token values. If they can't be read, the card keeps those that it knows.
     readTokenRequests(store),
   ])
-/** The answers to the requests of `readGrid`, in their order. */
+/** What `readGrid` has read: columns, token values, payments, documents, those paid out by hand, and requests for other token values. */
 type Grid = Awaited<ReturnType<typeof readGrid>>
 
 /** A week's payouts come in one or more runs, each with its lines. One request reads both, so that the lines belong to these very runs. */
@@ -107,7 +107,7 @@ const typedSince = (before: ReadonlyMap<string, string>): Map<string, string> =>
 const gridError = ([columns, rates, pot, documents, outside]: Grid) =>
   [columns, rates, pot, documents, outside].find(({ error }) => error)?.error?.message ?? ''
 
-/** Puts what was read into the card's record: columns, token values, and incentive money with the documents that it comes from. */
+/** Puts what was read into `spiff`, the card's record: columns, token values, and incentive money with the documents that it comes from. */
 function setGridData([columns, rates, pot, documents, outside, asks]: Grid): void {
   spiff.COLUMNS = columns.data
   spiff.RATES = rates.data ?? []
@@ -165,7 +165,7 @@ const isAccountDataRead = (account: string) =>
   (page.READ.settings.has(account) || page.SETTINGS.has(account)) &&
   (page.PRODUCTS_READ || page.PRODUCTS.length > 0)
 
-/** Shows the card, made from its own reading and from what the page knows of the account. What was typed stays. */
+/** Shows the Incentives card, once the page has also read the account's people, shelf and settings, and the catalogue. What was typed stays. */
 export function showAccount(account: string): void {
   if (account !== spiff.FOR || !spiff.SHOWN_WEEK) return
   if (!isAccountDataRead(account)) {

@@ -103,7 +103,7 @@ export function paintSections(): void {
   setText(document.getElementById('spPartHint') ?? undefined, partsHint())
 }
 
-/** Runs from the last key until the sums are updated. */
+/** The timer that updates the sums a moment after the last keystroke. */
 let sumsTimer: number | undefined
 
 /** Updates all sums of the card: those of sections and columns, and the total in its head. */

@@ -5,7 +5,7 @@ import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { spiff } from './state.ts'
 
-/** What one pot has collected and paid, in words; false for a pot that was never used. */
+/** What was collected and paid of one kind of incentive money, in words; false if there never was any. `name`: Spiff or OEM. */
 function potWords(name: string, collected: number, paid: number): Markup | false {
   if (!collected && !paid) return false
   const left = toCents(collected - paid)
@@ -33,9 +33,10 @@ function hiddenColumnsNote(): Markup | false {
 function potLine(): Markup {
   // `docs`: how many documents count. `outside`: the money of those that were paid out before this system was in use; `outsideN`: how many these are.
   const { spiff: spiffMoney, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
-  // What was paid from each pot, without cash; what is entered and not yet paid (`owed`); and the last day of the week that was paid last (`last`).
+  // What was paid of both kinds of money (`spiff` and `oem`), without cash; what is entered and not yet paid (`owed`); and the last day of the week
+  // that was paid last (`last`).
   const { POT_PAID: paidMoney } = spiff
-  // What each pot has collected and paid, in words. A pot that was never used is left out.
+  // What was collected and paid of each kind, in words. A kind of which there never was any is left out.
   const clauses = [potWords('Spiff', spiffMoney, paidMoney.spiff), potWords('OEM', oem, paidMoney.oem)].filter(
     part => part !== false,
   )

@@ -18,7 +18,7 @@ interface Offer {
 
 /** The columns that the grid of an account could get. */
 export interface Proposal {
-  /** For each group, the columns by service and those by amount; and the technicians' columns for tokens. */
+  /** For each group, a column for each service, and one for each amount that services pay; and the technicians' columns for tokens. */
   offers: Record<CountedGroup, Record<Shape, Offer[]>>
   tokens: Offer[]
   /** The car makers whose parts are on the shelf. The grid also gets the tokens that they pay for. */
@@ -47,7 +47,7 @@ const newColumn = (staff_group: CountedGroup, values: Partial<NewColumn>): NewCo
 /** The name of a column for one amount, such as “$2.00” or “$2.00 Ford”. `type`: the car maker that pays, or “Spiff”. */
 export const bandName = (rate: number, type: string): string => `${money(rate)}${type === 'Spiff' ? '' : ` ${type}`}`
 
-/** The columns that one group could get for what is on the shelf: by service, and by amount. */
+/** The columns that one group could get for what is on the shelf: one for each service, or one for each amount that services pay. */
 function offersFor(group: CountedGroup, shelf: ShelfPart[]): Record<Shape, Offer[]> {
   const serviceOffers = new Map<string, Offer>()
   const bandOffers = new Map<string, Offer>()

@@ -62,7 +62,7 @@ export interface ReportLine {
   part_no: string
   name: string
   qty: number
-  /** The dollars that the commission report pays for one, and for all of them. */
+  /** The dollars that the commission report pays for one service, and for all `qty` of them. */
   rate: number
   amount: number
   /** The car maker that pays for it; null for the ordinary spiff. */
@@ -70,12 +70,12 @@ export interface ReportLine {
 }
 /** Somebody at the store who is paid incentives. */
 export type Payee = Pick<Employee, 'id' | 'name'>
-/** Money that a report pays a person as a sum, not by count. */
+/** Money that a commission report pays a person as a sum, not by count. */
 export interface ReportPay extends Pot {
   person: Payee
   group: CountedGroup
 }
-/** The answer that is chosen in the list of a question about a report. It counts once the button beside the list is pressed. */
+/** The answer that is chosen in the list of a question about a commission report. It counts once the button beside the list is pressed. */
 interface Answerable {
   /** The value of the chosen option; missing until one is chosen. */
   choice?: string
@@ -99,16 +99,16 @@ export interface UnplacedLine extends ReportLine, Answerable {
 
 /** What a commission report has put on the card and nobody has saved yet. */
 const emptyReport = () => ({
-  /** The report that values on screen come from. */
+  /** The commission report that values on screen come from. */
   REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
   /** What the commission report pays each person as a sum, not by count; by the person's id. */
   DMS_ENTRY: new Map<string, ReportPay>(),
-  /** The money that the parts people share: what they were given already and what a report adds, or what is typed into "Spiff pot" and "OEM pot". */
+  /** The parts people's money: what they got already and what a commission report adds, or what is typed into "Spiff pot" and "OEM pot". */
   DMS_POT: emptyPot(),
-  /** Payees whom the rep still has to match to a person; and lines for which the grid has no column. */
+  /** The commission report's payees whom the rep still has to match to a person; and its lines for which the grid has no column. */
   DMS_LOOSE: [] as LoosePayee[],
   DMS_UNPLACED: [] as UnplacedLine[],
-  /** What the report says that each person earned, by the person's id. */
+  /** What the commission report says that each person earned, by the person's id. */
   DMS_SAID: new Map<string, number>(),
   /** The open form that shares out a payee's money among others, with each person's share. */
   SPLIT: null as { payee: LoosePayee; shares: Map<string, Omit<Pot, 'brand'>> } | null,
@@ -284,7 +284,7 @@ export function savedLines(): { shown: Line[]; kept: Line[] } {
 
 // Who is on the grid
 
-/** The group in which somebody is paid; null for people whom the card doesn't pay. */
+/** The group in which somebody is paid; null for people who get no incentives. */
 const groupOf = ({ kind }: Pick<Employee, 'kind'>): Group | null =>
   kind === 'advisor' || kind === 'technician' || kind === 'parts' ? kind : null
 

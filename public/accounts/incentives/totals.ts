@@ -1,4 +1,4 @@
-// The arithmetic of the Incentives card: what each person, each column and each pot comes to.
+// The arithmetic of the Incentives card: what each person and each column comes to, and what is left of the money for the parts people.
 import { rnPot, sum, toCents } from '../../session/index.ts'
 import {
   countKey,

@@ -59,7 +59,7 @@ function otherRunWords(): string {
   return [...people].map(([name, some]) => `${name} ${money(paidTotal(some))}`).join(', ')
 }
 
-/** Says that saved lines without a box are kept; blank if there are none. */
+/** Says that saved payouts for which the grid has no box are kept; blank if there are none. */
 function keptWords(): string {
   const { kept: lines } = savedLines()
   if (!lines.length) return ''

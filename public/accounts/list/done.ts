@@ -2,7 +2,7 @@
 import { rnParam, rnViewUrl } from '../../session/index.ts'
 import { changed, page, whenChanged } from '../state.ts'
 
-/** The messages, by the name that the act has in the page's address. */
+/** What the list says after an account was deleted, retired or restored, by the name that the act has in the page's address. */
 const actWords: Record<string, (name: string) => string> = {
   deleted: name => `Deleted ${name}.`,
   retired: name => `Retired ${name} — it is out of the pool and off the calendar. Its history is untouched.`,

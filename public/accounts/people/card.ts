@@ -155,7 +155,7 @@ async function onAct(button: HTMLButtonElement): Promise<void> {
       return renderEmployees()
     default:
   }
-  // Bringing somebody back and forgetting a name are saved at once. The button is off until that has ended.
+  // Bringing back a retired person is saved at once, and so is forgetting a name that commission reports use. The button is off meanwhile.
   button.disabled = true
   if (button.dataset.act === 'back') await retirePerson(person!.id, false)
   else await forgetAlias(person!.id, Number(button.dataset.place))

@@ -49,10 +49,10 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
     page.SPIFF.say(retire ? `Retired ${row.name}.` : `${row.name} is back on the grid.`)
 }
 
-/** Forgets one of the names that reports use for a person. The next report with that name asks again whom it means. */
+/** Forgets one of the names that commission reports use for a person. The next report with that name asks again whom it means. */
 export async function forgetAlias(id: string, place: number): Promise<void> {
   const name = savedRow(id)?.dms_aliases?.[place]
-  // The names are read again, so that those which others have added stay.
+  // Reads the person's names again, so that those which others have added stay.
   const { data, error } = await table().select('dms_aliases').eq('id', id).maybeSingle()
   if (error) return rnSay('Not forgotten', error.message)
   const known = { dms_aliases: data?.dms_aliases ?? [] }

@@ -57,7 +57,7 @@ export const newPerson = (kind: string): Person => ({
   dms_aliases: [],
 })
 
-/** A person on file, as the card holds them. */
+/** A person on file, as the People card holds them. */
 export const personOf = (row: Employee): Person => ({
   ...(Object.fromEntries(COLUMNS.map(column => [column, row[column] ?? ''])) as Record<Column, string>),
   id: row.id,

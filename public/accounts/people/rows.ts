@@ -1,4 +1,4 @@
-// The open account's people as the card holds them, and how they are saved.
+// The open account's people as the People card holds them, and how they are saved.
 import { asSeen, batches, forIds, isLive, NO_SIGNAL, rnFetchAll, saveRows } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'

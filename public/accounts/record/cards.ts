@@ -128,7 +128,7 @@ export function refill(card: RecordCard, account: Account): void {
   if (!isInUse(card)) return fillCard(card, account)
   const host = $(card.at!)
   const onLeft = ({ relatedTarget }: FocusEvent) => {
-    // A question about the card takes the focus, too, and gives it back.
+    // A dialog that opens over the card takes the focus, too, and gives it back.
     if (host.contains(relatedTarget as Node | null) || isCovered()) return
     host.removeEventListener('focusout', onLeft)
     afterPress(host, () => {

@@ -88,7 +88,7 @@ async function restoreAddress(): Promise<void> {
     .filter(({ url }) => accountIn(url) === page.CURRENT?.id)
     .sort((a, b) => Math.abs(a.index - at) - Math.abs(b.index - at))
   if (nearest) {
-    // Waits for `popstate`, because `traverseTo` resolves earlier. Otherwise the event would come while the question is open, and close it.
+    // Waits for `popstate`, because `traverseTo` resolves earlier. Otherwise the event would close the question about unsaved work.
     const arrived = new Promise(done => addEventListener('popstate', done, { once: true }))
     navigation.traverseTo(nearest.key)
     await arrived

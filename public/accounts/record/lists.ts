@@ -23,7 +23,7 @@ export interface ListLine {
   id: string
 }
 
-/** By column: what messages call it. */
+/** What messages call each column. */
 const columnLabels: Record<string, string> = { ...EMP_COLS, role_label: 'Title', kind: 'Group' }
 
 /**

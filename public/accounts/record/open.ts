@@ -22,7 +22,7 @@ const anchors: Record<string, string> = {
   '#equipment': 'cardEquip',
 }
 
-/** The number of the record that was opened last. An earlier one that is still being read doesn't show any more. */
+/** Counts the records that were opened. One that is still being read doesn't show any more if another was opened since. */
 let lastOpened = 0
 
 /** Opens an account's record. `fromHistory`: the address names the account already. If another account is opened meanwhile, only that one shows. */

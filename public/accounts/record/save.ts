@@ -147,7 +147,7 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
   // The name is drawn again after a failure, too: earlier cards are saved by then, perhaps with a new name.
   await changed('list')
   drawHead(account)
-  // When the account itself was deleted, the card's own words about what is saved would be wrong.
+  // If somebody has deleted the account, the message says only that. Words such as "Saved, but …" would be wrong then.
   if (stopped) return stopped.endsWith(DELETED) ? DELETED : stopped
   for (const card of allCards()) refill(card, account)
   return null

@@ -9,7 +9,7 @@ export interface Attachments {
   counts: Map<string, number>
   /** The numbers of documents that are neither drafts nor void. */
   committed: (string | null)[]
-  /** Rows that exist only at this account, or that somebody still waits for: how many, by table. */
+  /** What would be lost with the account and keeps it from being deleted, such as payments and open orders: how many rows, by table. */
   needed: [table: string, rows: number][]
   /** How much is not finished at the account: calls, unsigned documents, deliveries to come, and lent machines. */
   open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
@@ -42,7 +42,7 @@ export async function attachedTo(id: string): Promise<Omit<Attachments, 'present
   return { ...rest, counts: new Map(counts.filter(([, n]) => n)) }
 }
 
-/** What `attachedTo` reads, and what Servatra has of the account. */
+/** Reads what belongs to an account, also in Servatra, the program that shares this database. */
 export async function accountAttachments(id: string): Promise<Attachments> {
   const [attached, presentations, accountApps] = await Promise.all([
     attachedTo(id),
@@ -98,7 +98,7 @@ export const areClearable = (needed: Attachments['needed']): boolean =>
     ['rn_payments', 'rn_spiff_runs', 'signed_drafts', 'open_orders', 'turned_in_sales'].includes(table),
   )
 
-/** What somebody still waits for at an account, or has to see to. */
+/** What is not finished at an account, as counts in words: open calls, unsigned documents and lent machines, for instance. */
 export const stillOpenWords = ({ open, needed }: Pick<Attachments, 'open' | 'needed'>): string[] => [
   ...[
     open.calls && counted(open.calls, 'call'),

@@ -16,7 +16,7 @@ interface WorkbookCalls {
 
 /**
  * The workbooks whose calls wait for the save, the newest year first: if two have the same call, the newer one counts. `drop` changes with each
- * workbook that comes, so that the card counts as changed; it is 0 while there are no calls.
+ * workbook that comes, so that the record counts as changed; it is 0 while there are no calls.
  */
 const waitingCalls = { drop: 0, books: [] as WorkbookCalls[] }
 /** The last number that `drop` was given. */

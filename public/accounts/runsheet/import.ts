@@ -49,7 +49,7 @@ async function isItsCard(account: Account, card: Card, file: string): Promise<bo
   const name = nameOnCard(card)
   const isOtherNumber = !!numberOnCard && !!numberHere && normPart(numberOnCard) !== normPart(numberHere)
   const isOtherName = !!name && norm(name) !== norm(account.name)
-  // Another store that the file is named after. There is none if the card itself has the file's name.
+  // Another store that the file is named after, although the card names a different one: somebody may have copied the card for that store.
   const otherStore = copiedFor(file, name, account, page.ALL)
   if (!otherStore && !isOtherNumber && (numberOnCard || numberHere || !isOtherName)) return true
   return rnConfirm(
@@ -80,8 +80,8 @@ const isSameValue = (column: string, one: string, other: string) =>
   column === 'account_no' ? normPart(one) === normPart(other) : one.trim() === other.trim() || lostZeros(other, one)
 
 /**
- * Fills the form's blanks. Returns the card's values that were not taken, because the account has others. `spiff`: how many people the workbook's
- * spiff tab lists; `list`: the id of the price list.
+ * Fills the blanks of the account's settings form from a card. Returns the card's values that were not taken, because the account has others.
+ * `spiff`: how many people the workbook's spiff tab lists; `list`: the id of the price list.
  */
 function fillForm(
   card: Card,

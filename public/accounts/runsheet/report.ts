@@ -19,7 +19,7 @@ export interface Kept {
   v: string
 }
 
-/** What was read from a workbook, and what it has changed on the open account's page: all that the message needs. */
+/** What was read from a workbook, and what it has changed on the open account's page: all that the message about the import needs. */
 export interface CardImport {
   file: string
   /** The open account's name. */
@@ -42,7 +42,7 @@ export interface CardImport {
   visits: ReturnType<typeof parseVisits>
   /** The year that the workbook is for, and the day of its newest call. */
   age: Age
-  /** The card's values that were not taken. */
+  /** The card's values that were not taken, because the account has others. */
   notTaken: Kept[]
   /** Cells that can't be read, by tab and row. */
   unread: string[]
@@ -54,7 +54,7 @@ export interface CardImport {
   moved: ReturnType<typeof accountChanges>
 }
 
-/** The store's name on the card; blank where the template's own words still stand. */
+/** The store's name on the card; blank if nobody has replaced the words that the blank template has there. */
 export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
 
 /** Joins those texts that are not blank. */
@@ -85,7 +85,7 @@ function visitWords({ visits }: Pick<CardImport, 'visits'>): string {
   return [calls, ...dateNotes(visits)].join('; ')
 }
 
-/** The rows of the message's table: what the workbook says of the store, such as its terms and its past calls. */
+/** The rows of the table in the message about an import: what the workbook says of the store, such as its terms and its past calls. */
 function importedRows(taken: CardImport): [string, string | number | null][] {
   // `list`: the price list that the card means. `spiff`: the people on its spiff tab.
   const { card, list, spiff } = taken

@@ -19,7 +19,7 @@ const FIGURE_COLUMNS = [
   'retail_price',
 ] as const
 
-/** A line on file with the workbook's figures. What the workbook leaves blank stays as it is on file (0 is not blank), and so does a markup. */
+/** A line on file with the workbook's figures. What the workbook leaves blank stays as it is (0 is not blank), and a markup on file always stays. */
 const mergedLine = (line: Line, given: CardLine): Line => ({
   ...line,
   service_label: given.service_label || line.service_label,
@@ -44,7 +44,7 @@ export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Li
   for (const [key, line] of linesBefore)
     if ((isCut || line.source === 'manual') && !mergedByPart.has(key)) mergedByPart.set(key, line)
 
-  // The rep walks the shelf in this order, so new lines come last.
+  // The rep walks the shelf in the order of its lines, so new ones come last.
   const all = [...mergedByPart.values()]
   // The last place on the shelf that is taken.
   let last = Math.max(-1, ...all.map(({ sort }) => sort ?? -1))

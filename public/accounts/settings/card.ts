@@ -11,7 +11,7 @@ import { CHECKS, FIELDS, rnPct, type TypedSettings } from './fields.ts'
 import { controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
 import { readTermPending, sendTerms, showTerms } from './terms.ts'
 
-/** All that the card saves. */
+/** All that the settings card saves. */
 interface NameAndSettings {
   name: string
   settings: TypedSettings

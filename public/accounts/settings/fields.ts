@@ -42,7 +42,7 @@ const number = (group: Field['group'], column: Field['column'], label: string, m
   ...more,
 })
 
-/** The boxes of the form, in their order. */
+/** The boxes of the settings form, in their order. */
 export const FIELDS: Field[] = [
   { group: 'acct', column: 'price_list_id', label: 'Price list', kind: 'list' },
   {

@@ -32,7 +32,7 @@ const fieldHtml = (prefix: Prefix, one: Field): Markup =>
 const groupHtml = (prefix: Prefix, wanted: Field['group']) =>
   FIELDS.filter(one => one.group === wanted).map(one => fieldHtml(prefix, one))
 
-/** Draws the empty form: its boxes into `grid`, its tick boxes into `checks`. */
+/** Draws the settings form without any values: its boxes into `grid`, its tick boxes into `checks`. */
 export function renderForm(prefix: Prefix, grid: Element, checks: Element): void {
   draw(
     grid,

@@ -178,7 +178,7 @@ async function showView(view: 'stock' | 'pricing'): Promise<void> {
   renderShelf()
   if (view === 'stock' || shelf.OUTLIERS.size) return
   await loadIncentiveOutliers().catch(() => {})
-  // The existing boxes are marked, not drawn again: somebody may be typing in one.
+  // Marks unusual incentives in the boxes that are there. They are not drawn again, because somebody may be typing in one.
   for (const box of $('shelfList').querySelectorAll<HTMLInputElement>(
     '[data-k=advisor_incentive], [data-k=tech_incentive]',
   )) {

@@ -3,7 +3,7 @@ import { exactPart, normPart, resolvePart } from '../../session/index.ts'
 import { page, type Product, type ShelfLine } from '../state.ts'
 import { inCents, num } from './pricing.ts'
 
-/** A line as it is stored, and what only the page knows of it. A new line has no id until a save asks for the lines. */
+/** A line as it is stored, and what only the page knows of it. A new line gets its id when the page lists what a save would write. */
 export type Line = Partial<ShelfLine> & {
   part_no: string
   /** Somebody has typed the description, so it no longer changes with the part number. */

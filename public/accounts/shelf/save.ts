@@ -373,7 +373,7 @@ async function write(
   }
   // Whether any request was sent or withdrawn.
   const hasChanged = plan.ask.length + plan.withdraw.length > 0
-  // If the requests can't be read again after the save, the page shows those that it knows.
+  // If the requests for other incentives can't be read again after the save, the page shows those that it knows.
   if (page.SPIFF_HOLD)
     shelf.SPIFF_PENDING = hasChanged ? ((await readPending(account.id)) ?? new Map(shelf.SPIFF_SHOWN)) : pending
   return { note: requestsNote(plan.ask.length, plan.withdraw.length) }

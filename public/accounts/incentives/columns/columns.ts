@@ -137,7 +137,7 @@ export async function rebuildGrid(): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return
   const columns = spiff.COLUMNS
-  // How many columns have a heading on file that people can change. A column for an amount has one from the beginning.
+  // How many columns have a heading on file that people can change. Columns for an amount have one from the beginning, so they count, too.
   const namedCount = columns.filter(({ label, locked }) => label && !locked).length
   const columnsWords = columns.length === 1 ? 'Its 1 column is' : `Its ${columns.length} columns are`
   const question = [

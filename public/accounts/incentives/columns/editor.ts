@@ -9,7 +9,7 @@ import { spiff, type Column, type CountedGroup } from '../state.ts'
 import { addColumn, askToDeleteColumn, colRefusal, columnWith, rebuildGrid, replaceColumns } from './columns.ts'
 import { requestedOrPresentValue, saveToken } from './tokens.ts'
 
-/** The column that the form is open for. */
+/** The id of the column that somebody is editing, in the form below its heading. */
 let editedColumnId: string | undefined
 /** The edited column's name and rate when the form was opened. */
 let valuesWhenOpened: Partial<Column> = {}
@@ -19,7 +19,7 @@ const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour
 const popover = () => $('spiffPop')
 const headingCellOf = (id: string | undefined) => $('spiffBody').querySelector<HTMLElement>(`th[data-column="${id}"]`)
 
-/** Closes the form. The focus goes back to the heading, which may have been redrawn. */
+/** Closes the column's form. The focus goes back to the heading, which may have been redrawn. */
 function closeEditor(): void {
   const heading = headingCellOf(editedColumnId)
   popover().hidePopover()
@@ -109,7 +109,7 @@ async function onPress({ target: at }: MouseEvent): Promise<void> {
       const before = document.activeElement
       pressed.disabled = true
       const id = await addColumn(group)
-      // On a slow line somebody may be typing elsewhere by now. The form would take their keys, or replace the one that they have opened.
+      // On a slow line somebody may be typing elsewhere by now. The new column's form would take their keys, or replace one that they have opened.
       const isFree = !editedColumnId && (isFocusLost() || document.activeElement === before)
       pressed.disabled = false
       return id && isFree ? openEditor(id) : undefined
@@ -127,7 +127,7 @@ export function wireColumns(): void {
     if (column) askToDeleteColumn(column)
   })
   addEventListener('popstate', () => popover().hidePopover())
-  // The form stays at its heading when a tablet is turned.
+  // A column's form stays below its heading when a tablet is turned.
   addEventListener('resize', () => {
     const heading = editedColumnId && headingCellOf(editedColumnId)
     if (heading) placeBelow(heading)

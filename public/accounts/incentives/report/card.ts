@@ -30,15 +30,15 @@ async function focusNextQuestion(act: unknown): Promise<void> {
   refocus($('spiffBody').querySelector('.report select') ?? $('spiffDrop'))
 }
 
-/** The payee, or the line, that a row asks about. */
+/** What a row with a question is about: a payee of the commission report, or one of its lines. */
 const looseAt = ({ loose }: DOMStringMap) => spiff.DMS_LOOSE[Number(loose ?? -1)]
 const unplacedAt = ({ unplaced }: DOMStringMap) => spiff.DMS_UNPLACED[Number(unplaced ?? -1)]
 
-/** Notes what is chosen. Only the button beside the list acts on it, because arrow keys change a list on the way to another option. */
+/** Notes the answer that is chosen in a list. Only the button beside it acts, because arrow keys choose each option on the way to another. */
 function onChoice({ target }: Event): void {
   const { dataset, value, checked, type } = target as HTMLInputElement
   const payee = looseAt(dataset)
-  // The payee, or the line, that the list asks about.
+  // The payee of the commission report, or its line, that the question is about.
   const asked = payee ?? unplacedAt(dataset)
   if (!asked) return
   if (payee && type === 'checkbox') payee.isOnce = !checked

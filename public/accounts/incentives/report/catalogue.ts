@@ -2,14 +2,14 @@
 import type { Product } from '../../state.ts'
 import { oemBrand } from '../makers.ts'
 
-/** The key by which part numbers of reports are compared: A-12-B, A*12*B and A12B are one part. Only reports are matched so loosely. */
+/** The key by which part numbers of commission reports are compared: A-12-B, A*12*B and A12B are one part. Only reports are matched so loosely. */
 const partKey = (written: string | null | undefined): string => (written ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
 
 const withoutZeros = (key: string) => key.replace(/^0+(?=.)/, '')
 /** Some stores write KX before a part number. */
 const withoutPrefix = (key: string) => key.replace(/^KX(?=.)/, '')
 
-/** A part's number and name, as the store's report writes them. */
+/** A part's number and name, as the store's commission report writes them. */
 interface WrittenPart {
   part_no: string
   name: string
@@ -32,8 +32,8 @@ function brandInName(name: string): string | null {
 }
 
 /**
- * Looks up what the lines of a report name. `resolve`: finds a product by its number as it is written. It decides where several products differ only
- * in signs, such as dashes.
+ * Finds the products that the lines of a commission report name. `resolve`: finds a product by its number as it is written. It decides where several
+ * products differ only in signs, such as dashes.
  */
 export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): ReportCatalogue {
   // The products of the catalogue by `partKey`, with and without leading zeros.

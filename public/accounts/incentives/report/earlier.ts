@@ -9,8 +9,8 @@ const ADDS_WARNING =
   'Importing again ADDS to what is there rather than replacing it, so everybody on this report would be paid twice.'
 
 /**
- * Whether the grid holds unsaved counts of a report that has some of the same days. If either report names no period, the names of their files are
- * compared instead.
+ * Whether the grid holds unsaved counts of a commission report that has some of the same days. If either report names no period, the names of their
+ * files are compared instead.
  */
 function isOnGrid({ file, period_start, period_end }: Report): boolean {
   const { REPORT } = spiff
@@ -33,7 +33,7 @@ export async function earlierImport(account: string, report: Report): Promise<Ma
     .lte('period_start', period_end)
     .gte('period_end', period_start)
     .order('created_at', { ascending: false })
-  // The newest run from a commission report that covers some of these days.
+  // The newest run that came from a commission report with some of the same days.
   const [last] = data ?? []
   if (!last) return null
   return html`<b>Days of this period have already been imported here.</b>

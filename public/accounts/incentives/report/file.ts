@@ -1,4 +1,4 @@
-// Reads a commission report that was dropped on the Incentives card, and shows what it would do.
+// Reads a commission report that was dropped on the Incentives card, and shows what filling the grid from it would do.
 import { openWorkbook, rnNotASheet, withCellTexts } from '../../../session/index.ts'
 import { html } from '../../../theme/index.ts'
 import { accountWith } from '../../state.ts'
@@ -20,10 +20,10 @@ async function tabsOf(file: File): Promise<Tab[] | null> {
   }
 }
 
-/** The number of the file that was dropped last. If it comes while an earlier one is still being read, the earlier one is not shown. */
+/** Counts the files that were dropped. One that is still being read isn't shown if another was dropped since. */
 let lastDrop = 0
 
-/** Reads a dropped report, and shows what it would do. If another account was opened meanwhile, nothing is shown. */
+/** Reads a dropped commission report, and shows what filling the grid from it would do. If another account was opened meanwhile, nothing is shown. */
 export async function takeReport(file: File): Promise<void> {
   const dropNumber = ++lastDrop
   // The id of the account on which the file was dropped.
@@ -40,7 +40,7 @@ export async function takeReport(file: File): Promise<void> {
   if (!tabs) return refuse('That file could not be read as a workbook.')
   const report = readReport(file.name, tabs)
   if (!report) return refuse('That sheet is empty.')
-  // Earlier imports of the same days are looked up before the review shows. Otherwise somebody could fill the grid without being warned of them.
+  // Looks for earlier imports of the same days before this report is shown. Otherwise somebody could fill the grid without being warned of them.
   const earlier = await earlierImport(FOR, report)
   await untilIdle()
   if (!isWanted()) return

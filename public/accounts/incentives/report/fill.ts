@@ -8,8 +8,8 @@ import type { ReportPayees } from './plan.ts'
 import type { Report } from './read.ts'
 
 /**
- * How many lines went into the grid, how many of the people on it the report pays, and how many lines have no column, so that the rep is asked about
- * them.
+ * How many lines of the commission report went into the grid, how many of the people on it the report pays, and how many of its lines have no column,
+ * so that the rep is asked about them.
  */
 interface FillCounts {
   lines: number
@@ -41,7 +41,7 @@ function filledWords({ lines, people, waiting }: FillCounts, { parts }: ReportPa
   }`
 }
 
-/** Adds the report's counts to those on the grid. Its payees who are not found among the account's people replace those of an earlier report. */
+/** Adds a commission report's counts to the grid. Its payees who are not found among the account's people replace those of an earlier report. */
 export async function fillGrid(report: Report, reportPayees: ReportPayees): Promise<void> {
   const unplacedBefore = spiff.DMS_UNPLACED.length
   const peopleFilled = new Set<string>()
@@ -66,7 +66,7 @@ export async function fillGrid(report: Report, reportPayees: ReportPayees): Prom
     oem: toCents(pot.oem + partsMoney.oem),
     brand: pot.brand ?? partsMoney.brand,
   }
-  // Opens the section of the parts people, where this money is shared out.
+  // Opens the section of the parts people, where the rep has to share out their money.
   if (partsMoney.spiff || partsMoney.oem) spiff.SECT_OPEN.add('parts')
   const { file: source_file, period_start, period_end } = report
   spiff.REPORT = { source_file, period_start, period_end }

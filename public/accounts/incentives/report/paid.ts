@@ -31,7 +31,7 @@ export function paidSection(): Markup | false {
   )
 }
 
-/** Notes an amount that somebody has typed over the report's. `person`: the person's id. */
+/** Notes the amount that somebody has typed in place of what the commission report pays a person. `person`: the person's id. */
 export function setReportPay(person: string, pot: PotName, amount: number): void {
   const pay = spiff.DMS_ENTRY.get(person)
   if (pay) pay[pot] = amount

@@ -40,7 +40,7 @@ function columnFor(group: CountedGroup, product: Product): Column | undefined {
   return columns.find(({ product_id }) => product_id === product.id) ?? columns.find(isBand)
 }
 
-/** Adds a report's count to the one in the grid, and doesn't replace it: the rep may have typed a count for the same person already. */
+/** Adds a commission report's count to the one in the grid, and doesn't replace it: the rep may have typed a count for the same person already. */
 export function addCount(person: Payee, column: Column, qty: number): void {
   const key = countKey(person.id, column.id)
   spiff.COUNTS.set(key, String(toCents(valueAt(key) + qty)))
@@ -57,9 +57,7 @@ export function addPay({ id, name }: Payee, group: CountedGroup, { spiff: spiffM
   })
 }
 
-/**
- * Puts a person's lines into their columns, and returns how many had one. About the others the rep is asked: nothing is guessed, and nothing dropped.
- */
+/** Puts a person's lines of a commission report into the columns of the grid, and returns how many had one. The rep is asked about the others. */
 export function placeLines(
   group: CountedGroup,
   person: Payee,

@@ -7,7 +7,7 @@ import type { ReportCatalogue } from './catalogue.ts'
 import { payeeKey, type Report, type SoldLine } from './read.ts'
 import { payeeName } from './warnings.ts'
 
-/** Somebody whom the report pays. `code`: the payee's number in the store's own system. */
+/** Somebody whom a commission report pays. `code`: the payee's number in the store's own system. */
 export interface ReportPayee extends Pot {
   name: string
   code: string
@@ -16,11 +16,11 @@ export interface ReportPayee extends Pot {
   stated: number | null
   /** Who the payee is among the account's people; null if nobody fits. */
   person: Employee | null
-  /** Whether the person was found by a name or number that was remembered from an earlier report. */
+  /** Whether the person was found by a name or number that was remembered from an earlier commission report. */
   isRemembered: boolean
 }
 
-/** A section of the report, and the group of the store's people that it is about. */
+/** A section of a commission report, and the group of the store's people that it is about. */
 export interface ReportSection {
   /** What the report calls the section: ADV or TEC. */
   type: string
@@ -35,7 +35,7 @@ export interface ReportPayees {
   parts: Pot
 }
 
-/** The report's sections that name people, and the group of the store's people that each is about. */
+/** The sections of a commission report that name people, and the group of the store's people that each is about. */
 const SECTION_GROUPS: [type: string, group: CountedGroup][] = [
   ['ADV', 'advisor'],
   ['TEC', 'technician'],
@@ -69,7 +69,7 @@ export const plainName = (name: string): string => name.trim().toLowerCase()
  * the other's money.
  */
 function findPerson(name: string, code: string, people: Employee[]): Pick<ReportPayee, 'person' | 'isRemembered'> {
-  /** Whether an earlier report has called the person by this name or number. */
+  /** Whether an earlier commission report has called the person by this name or number. */
   const goesBy = (given: string) => (person: Employee) =>
     !!given && (person.dms_aliases ?? []).some(alias => plainName(alias) === plainName(given))
   // The ways to find the payee, in the order in which they are tried.

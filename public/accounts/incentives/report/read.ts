@@ -13,7 +13,7 @@ import {
   type Unit,
 } from '../../../session/index.ts'
 
-/** A tab of the report's workbook. */
+/** A tab of the workbook that holds a commission report. */
 export interface Tab {
   name: string
   rows: Cell[][]
@@ -21,7 +21,7 @@ export interface Tab {
 
 /** A line of the commission report: how much somebody, or the parts department, sold of one service. */
 export interface SoldLine {
-  /** The section of the report: ADV, TEC, PART or another one. */
+  /** The section of the commission report: ADV, TEC, PART or another one. */
   type: string
   /** The seller's number and name in the store's system. */
   code: string
@@ -30,7 +30,7 @@ export interface SoldLine {
   part_no: string
   name: string
   qty: number
-  /** The dollars that the commission report pays for one, and for all of them. */
+  /** The dollars that the commission report pays for one service, and for all `qty` of them. */
   rate: number
   amount: number
 }
@@ -52,7 +52,7 @@ export interface Report {
   /** The store that the commission report names. */
   dealership: string
   lines: SoldLine[]
-  /** How many services each section has, and how much money, by its `type`. */
+  /** How many services each section of the report has, and how much money, by the section's `type`. */
   services: Map<string, SubtotalCheck>
   money: Map<string, SubtotalCheck>
   /** The amount that the report itself states as each payee's subtotal, by `payeeKey`. */
@@ -115,7 +115,7 @@ function checkSubtotals(
   )
 }
 
-/** Reads the tabs of a report; null where there is nothing to read. */
+/** Reads the tabs of a commission report; null where there is nothing to read. */
 export function readReport(file: string, tabs: Tab[]): Report | null {
   const [, ...rows] = (findTab(tabs, name => name.startsWith('hyperbi')) ?? tabs[0])?.rows ?? []
   if (!rows.length) return null

@@ -14,7 +14,7 @@ export interface Review {
   reportPayees: ReportPayees
   /** The name of the account on which the report was dropped. */
   account: string
-  /** The warning that days of the report's period were imported before. */
+  /** The warning that some of the commission report's days were imported before; null without one. */
   earlier: Markup | null
 }
 

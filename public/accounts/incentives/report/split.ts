@@ -42,7 +42,7 @@ export async function closeSplit(): Promise<void> {
 
 function leftToGiveNote({ payee, shares }: NonNullable<typeof spiff.SPLIT>): Markup {
   const words = POT_NAMES.flatMap(pot => {
-    // What is left of the payee's money in this pot; negative if more was given out.
+    // What is left of the payee's spiff or OEM money; negative if more was given out.
     const gap = toCents(payee[pot] - [...shares.values()].reduce((sum, share) => sum + share[pot], 0))
     const name = pot === 'oem' ? 'OEM' : 'spiff'
     if (!gap) return []

@@ -13,7 +13,7 @@ export const payeeName = ({ who, code }: Pick<SoldLine, 'who' | 'code'>): string
 
 export const agreesWithSubtotal = ({ readSum, stated }: SubtotalCheck): boolean => stated === null || readSum === stated
 
-/** Names the sections whose lines don't add up to the report's own subtotal; blank if all do. */
+/** Names the sections of a commission report whose lines don't add up to its own subtotal; blank if all do. */
 function failedChecks(checks: Map<string, SubtotalCheck>, words: (check: SubtotalCheck) => string): string {
   const some = [...checks].filter(([, check]) => !agreesWithSubtotal(check))
   return some.map(([type, check]) => `${sectionName(type)}: ${words(check)}`).join('; ')

@@ -40,13 +40,13 @@ type SaveAnswer = Week & { moved: boolean; elsewhere?: Line[] }
 const idsOf = (lines: { id: string }[]) => lines.map(({ id }) => id)
 const totalWords = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) => paid)))
 
-/** The ids of lines of an earlier grid that somebody has chosen to keep. Nobody is asked about them again. */
+/** The ids of payouts of an earlier grid that somebody has chosen to keep. Nobody is asked about them again. */
 const keptOnPurpose = new Set<string>()
 
 /**
- * If the grid was built again, saved lines of the old grid would still pay people who have new counts: asks whether to delete them. A line belongs to
- * an old grid when every column is newer than the line. Otherwise only its own column was removed, and its money is counted nowhere else. Returns the
- * lines to delete; null when nothing is to be saved.
+ * If the grid was built again, payouts that were saved with the old grid would be paid beside the new counts. Asks whether to delete those of people
+ * who have new counts. A payout is of an old grid if every column is newer. If only its own column was removed, it stays, because its money is
+ * counted nowhere else. Returns the lines to delete; null if the person has decided not to save.
  */
 async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   // The ids of the people whom the new lines pay.
@@ -168,7 +168,7 @@ const unsavedNote = (n: number, when: string) =>
   n > 0 &&
   html` <span class="gold">${counted(n, 'count')} typed ${when} ${n === 1 ? 'is' : 'are'} on screen and not saved yet — press Save counts again.</span>`
 
-/** Names the people of lines that another week pays now. */
+/** Names the people whose payouts somebody else has moved to another week. */
 function movedWords(lines: Line[]): string {
   const names = [...new Set(lines.map(({ payee_name }) => payee_name))].join(', ')
   return lines.length ? ` Now paid in another week: ${names} (${totalWords(lines)}).` : ''
