@@ -1,4 +1,4 @@
-// Reads the weeks that were chosen and has them drawn.
+// Reads the Sales Tracker's figures for the weeks that were chosen, and has them drawn.
 import { isLive, type ReadResult } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
 import {
@@ -60,7 +60,10 @@ export function beginSales(): void {
   if (page.ORG) askSales.begin(...filedWithin({ list: weeksOrThis(chosenWeeks()) }), null)
 }
 
-/** New values for the page's record. `unread` also names what came from the device's older copy; `UNREAD` has only what is missing altogether. */
+/**
+ * New values for the page's record. `unread`: what the backend has not answered, even where the device's copy stands in for it. `UNREAD` names only
+ * what is missing altogether.
+ */
 type Found = Partial<typeof page> & { unread: string[] }
 
 /** Leaves out throw-away accounts: the page of one territory shows its figures without them. */
@@ -109,7 +112,7 @@ async function readPeriod(): Promise<Found> {
       // An error with the check-in sheets is shown, too: without them every period looks open.
       err: (answer.error ?? sheet.error ?? spiff.error)?.message ?? RN_SHEETS_ERROR,
     }
-  /** What was asked for, its answer, and whether nothing at all is known of it. */
+  /** For each thing that was read: its name in messages, its answer, and whether nothing at all is known of it. */
   const answers: [Unread, ReadResult, isNone: boolean][] = [
     ['the documents and calls', answer, !!answer.error],
     ['the check-in sheets', sheets, !!sheets.error && !sheets.data.length],

@@ -83,7 +83,7 @@ export const page = {
   TERRS: [] as Territory[],
   /** The territories that this login works in. */
   MYTERRS: [] as Territory[],
-  /** The territory whose figures these are; null while the page shows every territory. */
+  /** The territory whose figures the page shows; null while it shows every territory. */
   TERR: null as Territory | null,
   /** Whether the page shows all territories together. */
   ORG: false,

@@ -1,5 +1,5 @@
-// The queries for a store's open calls, for a call's lines and for money that waits at a store. Every page uses these, because the device finds its
-// copy of an answer only by the very same request.
+// The queries for a store's open calls, for a call's lines, and for money that a store paid on documents that are void now. Every page uses these,
+// because the device finds its copy of an answer only by the very same request.
 import { rnAmendCopy, rnReads } from './device.ts'
 import type { Job } from './outbox.ts'
 import type { Followed } from './raise.ts'
@@ -88,7 +88,7 @@ export const rnPaperCopy = {
    */
   async follow(call: string, followed?: Followed | null, landed: PaperLine[] = []): Promise<void> {
     if (followed === undefined || followed?.refused) return
-    /** The documents that the copy has, and their lines. */
+    /** The documents in the device's copy, and their lines. */
     const { all: known = [], lines = [] } = ((await rnPaperCopy.of(call)) as Partial<KnownPaper> | undefined) ?? {}
     /** The call's documents as they are now. */
     const currentDocs = followed?.docs ?? []
@@ -96,7 +96,7 @@ export const rnPaperCopy = {
       const { invoice_total = null, ...before } = known.find(({ id }) => id === doc.id) ?? {}
       return { ...before, ...doc, line_count: doc.lines, invoice_total: doc.changes?.length ? null : invoice_total }
     })
-    /** Whether the copy has no line yet of the document that this line belongs to. */
+    /** Whether the device's copy has no line yet of the document that this line belongs to. */
     const isNew = ({ invoice_id }: PaperLine) => !lines.some(line => line.invoice_id === invoice_id)
     /** Whether the line's document still exists, with the same lines as before. */
     const stays = ({ invoice_id }: PaperLine) =>
@@ -106,7 +106,7 @@ export const rnPaperCopy = {
   of: async (call: string): Promise<unknown> => (await rnReads.get(paperKey(call)))?.v.data,
 }
 
-/** Updates the device's copies after a held job was sent. A call whose paper is all handed over is complete, and leaves the open calls. */
+/** Updates the device's copies after a held job was sent. A call whose paper is all handed over is complete, and no longer one of the open calls. */
 export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | DocumentsSent): Promise<void> {
   if (job.kind === 'visit-save') {
     if (!('saved' in answer)) return
@@ -117,7 +117,7 @@ export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | D
   const { account_id, visitId, docs = [] } = job.payload
   const lines = docs.flatMap(doc => doc.lines)
   await rnPaperCopy.follow(visitId, answer.followed, lines)
-  // Money that waited at the store may have paid the invoice, so the device's copy of the waiting money is updated, too.
+  // Money that the store paid on void documents may have paid the invoice, so the device's copy of that money is updated, too.
   if ('waiting' in answer && answer.waiting) await rnKeepWaitingMoney(client, account_id, answer.waiting)
   if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)
 }

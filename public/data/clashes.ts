@@ -19,6 +19,6 @@ export const rnClashes = {
   note({ id, account_id, visit_date }: Omit<ClashingCall, 'clashes'>, clashes: Clash[] = []): void {
     if (clashes.length) keep([...rnClashes.all(), { id, account_id, visit_date, clashes }])
   },
-  /** Takes a call off the list, once somebody has looked at its figures. */
+  /** Takes a call off the list, once somebody has looked at the figures that two people have changed. */
   seen: (id: string) => keep(rnClashes.all().filter(call => call.id !== id)),
 }

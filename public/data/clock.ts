@@ -59,8 +59,8 @@ export interface Moment extends Omit<Clock, 'told'> {
 const isSetBack = ({ at, ahead, heard }: Moment): boolean => at - ahead < heard - 1000
 
 /**
- * Whether the clock was wrong at the last answer and has been set right since. It then shows a possible time that it could not have reached by just
- * running on.
+ * Whether the clock was wrong at the last answer and has been set right since: the time that it shows is possible, and would not be if the clock were
+ * still as far off as then.
  */
 const isMended = (moment: Moment): boolean => {
   const { at, ahead, heard } = moment
@@ -77,7 +77,9 @@ export function momentNow(): Moment {
   return { ...here, since: here.at }
 }
 
-/** The time of a moment, as far as the device could tell then. After the clock was set back, time is counted on from the last answer. */
+/**
+ * The true time of a moment, as far as the device could tell then. After the clock was set back, time is counted on from the server's last answer.
+ */
 const timeOf = (moment: Moment): number => {
   const { at, ahead, heard, since = at } = moment
   if (isMended(moment)) return Math.max(heard, at)
@@ -87,7 +89,9 @@ const timeOf = (moment: Moment): number => {
 /** The time now, by the server's clock as it was last heard. */
 export const rnTrueNow = (): number => timeOf(momentNow())
 
-/** When something was done, by what is known now. `noted`: the time it was given then. `from`, `to`: the earliest and latest possible time. */
+/**
+ * When something was done, by what is known now. `noted`: the time that the device gave it then. `from`, `to`: the earliest and latest possible time.
+ */
 export function whenDone(made: Moment): { noted: number; from: number; to: number } {
   /** What the device's clock showed when the work was done, how far ahead it was, and when the server had last answered. */
   const { at, ahead, heard } = made

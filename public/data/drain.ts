@@ -216,7 +216,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   }
   /** The jobs that are still to be sent, as one list for each store. */
   const stores = unansweredLast(inTurn(jobs))
-  /** Sends the jobs store by store. If those of a store are left halfway, the rest of them comes next. */
+  /** Sends the jobs store by store, until `isEnough`. The next call goes on where this one has stopped. */
   const sendUntil = async (isEnough: () => boolean): Promise<void> => {
     while (stores.length && !isEnough()) {
       const store = stores.shift()!

@@ -19,7 +19,7 @@ const signedAt = (job: Job): string | undefined =>
 export function clockWhenDated(job: Job): Job['made'] {
   const [{ kind, made, label }, signed] = [job, signedAt(job)]
   const day = label.visit_date
-  /** Whether nothing has changed by which the job is dated: the day of a call, or the last signature on paper. */
+  /** Whether the job still has the date that `made` belongs to: for a call the same day, for paper the same last signature. */
   const isSame = kind === 'visit-save' ? made?.day === day : !!signed && made?.signed === signed
   return isSame ? made : { ...momentNow(), day, ...(signed && { signed }) }
 }
@@ -173,7 +173,7 @@ export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day:
 
 /**
  * Whether a time needs no correction. Between a signature and its handover the clock may have been set right: later times are then nearer to the true
- * day (`right`) than to the one that the clock showed before (`wrong`).
+ * time of the work (`right`) than to the one that the clock showed before (`wrong`).
  */
 const isNearer = (right: number, wrong: number) => (moment: number) =>
   Math.abs(right - wrong) > anHour && Math.abs(moment - right) < Math.abs(moment - wrong)

@@ -4,7 +4,7 @@ import { rnTx } from './device.ts'
 import type { Job } from './outbox.ts'
 
 const key = 'rn.held'
-/** The list as the device has it: by the id of each job, what the job is in words. */
+/** The list of held work: by the id of each job, what the job is in words. */
 const storedList = () => parsed<Record<string, string>>(device.read(key)) ?? {}
 const keep = (list: Record<string, string>) =>
   Object.keys(list).length ? device.write(key, JSON.stringify(list)) : device.remove(key)
@@ -25,16 +25,19 @@ function summaryOf(job: Job): string {
     .join(' · ')
 }
 
-/** Puts a job on the list. Called after the device has stored the job. */
+/** Puts a job on the list of held work. Called after the device has stored the job. */
 export const listHeld = (job: Job): void => void keep({ ...storedList(), [job.id]: summaryOf(job) })
 
-/** Takes a job off the list. Called before the job is deleted, or the list would report it as lost. */
+/** Takes a job off the list of held work. Called before the job is deleted, or `tellLost` would report it as lost. */
 export function unlistHeld(id: string): void {
   const { [id]: _, ...others } = storedList()
   keep(others)
 }
 
-/** Tells the person which work on the list the device no longer has. The message stays until they have read it. */
+/**
+ * Tells the person which held work the system has deleted: what is on the list, but no longer in the device's database. The message stays until they
+ * have read it.
+ */
 export async function tellLost(): Promise<void> {
   const before = storedList()
   const storedIds = await rnTx('outbox', 'readonly', store => store.getAllKeys())

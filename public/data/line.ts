@@ -1,5 +1,5 @@
-// The figures of a call's line. The count sheet, its draft, a save, the merge of two saves and what people are told of it all go by this list. What
-// paper takes from a line is named in `visit/paper/build.ts`.
+// The figures of a call's line, as one list. The count sheet, its draft, saves, merges and the message about figures that two people have changed all
+// use it. `visit/paper/build.ts` names the figures that paper shows.
 import type { Row } from './types.ts'
 
 const numberOf = (figure: unknown) => (figure === null || figure === undefined ? null : Number(figure))

@@ -128,8 +128,8 @@ function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: Kn
     /** The line as this count sheet has read it; undefined if it is new here. */
     const was = lineOfPart(known, here)
     if (!was || unsure?.includes(String(here.part_no))) return [here]
-    // Somebody else has taken the line off, or has moved it to another call, where it stays. This call gets a new line, with only the figures that
-    // were changed here.
+    // Somebody else has removed the line, or has moved it to another call, where it stays. This call gets a new line, with only the figures that were
+    // changed here.
     const replacement = withSuggested({
       ...here,
       ...mergedFields(here, emptyFigures, was, late, Object.keys(emptyFigures)),
@@ -166,8 +166,8 @@ const savesOf = (job: VisitJob): VisitJob[] => job.saves ?? [job]
 const isOvertaken = (sent: number, onFile: number, now: number) => sent < onFile && onFile <= now + 5 * 60_000
 
 /**
- * Applies a job to a state that somebody else has saved since the job's count sheet was read. A job may be made of several saves: the held ones may
- * be older than that state, although the last one is newer. `at`: when that state was saved. `now`: the time by the database's clock. `ahead`: how
+ * Applies a job to a state that somebody else has saved since the job's count sheet was read. If the job is made of several saves, the held ones that
+ * are older than that state are merged apart from the others. `at`: when that state was saved. `now`: the time by the database's clock. `ahead`: how
  * far this device's clock is ahead of that.
  */
 export function mergedIntoNewer(
@@ -203,9 +203,9 @@ export interface Clash {
   met: number | string | null
   /** Which of the two figures counts from now on: the one that was sent, or the one that was on file. */
   stands: number | string | null
-  /** The name of the other person, for the one who is told of the two figures; null when one person made both saves. */
+  /** For the person who is told that two saves have changed the figure: the name of the other person. Null when one person made both saves. */
   by: string | null
-  /** Who is told of the two figures: the login whose figure was on file. Missing when it is the person who has sent the other one. */
+  /** Who is told that two saves have changed the figure: the login whose save was on file. Missing when it is the person who sent the other save. */
   to?: string
 }
 
@@ -234,7 +234,7 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   /** The fields of a row, each with both the old and the new value. */
   const doubt = (now: Fields, was: Fields = {}, names = Object.keys(now)) =>
     Object.fromEntries(names.map(name => [name, inDoubt(was[name] ?? null, now[name] ?? null)]))
-  /** Lines that the job has taken off. They may still be on file. */
+  /** Lines that were removed on the job's count sheet. They may still be on file. */
   const gone = known?.rows.filter(was => !lineOfPart(rows, was)) ?? []
   /** Whether the job has added the line, so that it may be missing on file. */
   const isNew = (row: Fields) => !known || !lineOfPart(known.rows, row) || known.unsure?.includes(String(row.part_no))

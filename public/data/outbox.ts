@@ -102,8 +102,8 @@ const loginHere = () => device.read('rn.lastUid')
 export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== loginHere()
 
 /**
- * Whether a refusal counts against the work. It doesn't if somebody else or nobody is signed in, or if the database lacks the function that was
- * called.
+ * Whether a refusal is one of the three after which work is set aside. It isn't if somebody else or nobody is signed in, or if the database lacks the
+ * function that was called.
  */
 export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =>
   status !== 401 && status !== 404 && !rnIsOthers(job)

@@ -26,7 +26,7 @@ export const rnPaperToCheck = {
   all: (): PaperToCheck[] => parsed<PaperToCheck[]>(device.read(key)) ?? [],
   /**
    * Notes what the answer to a call's last save says of its documents (`followed`), in place of what was noted for the call before. Without
-   * `followed` nothing new is noted, because the rep reads it on the screen.
+   * `followed` nothing is noted: the rep has the call open, and reads on the screen what its documents lack.
    */
   note({ id, account_id }: { id: string; account_id: string }, followed?: Followed | null): void {
     const { docs = [], missing = [], unasked = [] } = followed ?? {}
@@ -45,6 +45,6 @@ export const rnPaperToCheck = {
       rnClashes.note(answer.saved, answer.clashes)
     } else if ('visitId' in payload) rnPaperToCheck.note({ ...payload, id: payload.visitId }, answer.followed)
   },
-  /** Takes a document off the list, once somebody has seen it. */
+  /** Takes a document off the list of documents to look at, once somebody has seen it. */
   seen: (id: string) => keep(rnPaperToCheck.all().filter(({ doc }) => doc.id !== id)),
 }

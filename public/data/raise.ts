@@ -28,7 +28,7 @@ export interface PaperChange {
   part_no: string
   /** The quantity before; null when the part was added. */
   was: number | null
-  /** The quantity now; null when the part was taken off. */
+  /** The quantity now; null when the part was taken off the document. */
   now: number | null
   /** Whether the part was added without a price. */
   unpriced: boolean
@@ -59,7 +59,10 @@ export interface Followed {
   docs: FollowedPaper[]
   /** Documents that were withdrawn because they had no lines left. */
   gone: Pick<Row<'rn_invoices'>, 'id' | 'kind' | 'document_no'>[]
-  /** Kinds of which more than one document can still be changed. Nobody can tell which of them should bill the order, so none was changed. */
+  /**
+   * Kinds of which the call has more than one document that can still be changed. Nobody can tell which of them should bill the order, so none was
+   * changed.
+   */
   several: string[]
   /** What is ordered but on no document, in words like “3 × A”. */
   missing: string[]
@@ -74,7 +77,7 @@ export interface Raised {
   /** What became of the paper that the call had already. */
   followed?: Followed | null
   requests: { part_no: string; said: string }[]
-  /** Why no paper at all was raised, and the kind of the document that was refused. The call is saved. */
+  /** Why no paper at all was made, and the kind of the document that was refused. The call is saved. */
   refused?: { kind: string; why: string }
   /**
    * What became of each document that was asked for. `made`: it is new. `sent`: it was submitted to the warehouse. `changes`: what changed on an

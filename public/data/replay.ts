@@ -44,7 +44,7 @@ export interface HeldDocument {
     received_by: string | null
   } | null
   payment: (Insert<'rn_payments'> & { id: string }) | null
-  /** Signatures that were cleared on this device, with their money. Both may be on file, because an answer may have been lost. */
+  /** Signatures that were cleared on this device, and the payments made with them. Both may be on file, because an answer may have been lost. */
   cleared?: { ink_id?: string; payment_id?: string }[]
   /** The handover of the goods; null while they aren't handed over. */
   submit: {
@@ -109,7 +109,7 @@ export interface VisitSent {
   shelf: { id: string; part_no: string }[]
   /** What became of the call's existing paper; null where there is none. */
   followed?: Followed | null
-  /** What became of the paper that was raised together with the save. */
+  /** What became of the paper that was made together with the save. */
   raised?: Raised
   /** Never set: only the outcome without an answer (`NoAnswer`) is `offline`. */
   offline?: undefined
@@ -121,7 +121,7 @@ export interface DocumentsSent {
   firstId: string | null
   /** What became of all the call's documents. */
   followed?: Followed | null
-  /** Money that pays the store's next invoice. */
+  /** Money that the store paid on documents that are void now. It pays the store's next invoice. */
   waiting?: Row<'rn_waiting_money'>[]
   /** Never set: only the outcome without an answer (`NoAnswer`) is `offline`. */
   offline?: undefined
@@ -169,9 +169,7 @@ interface CallSaved {
   /** The call as it is on file now. */
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
-  /**
-   * The name of the person who saved the lines in `newer`; null when it was the person who is sending now. `now`: the time by the database's clock.
-   */
+  /** The name of the person whose later save is on file; null when it is the person who is sending now. `now`: the time by the database's clock. */
   by?: string | null
   now?: string
   /** Parts that the save has added to the store's shelf. */
@@ -180,7 +178,7 @@ interface CallSaved {
   unshelved?: { of: 'levels' | 'joining'; why: string }
   /** What became of the call's existing paper; null where there is none. */
   followed?: Followed | null
-  /** What became of the paper that was raised with the save. */
+  /** What became of the paper that was made with the save. */
   with?: Raised
 }
 /** A call that was saved, after any merges. `rows`: its lines as they are on file. */
@@ -192,11 +190,11 @@ interface CallMerged extends CallSaved {
   clashes: Clash[]
 }
 
-/** The ids of the lines that the count sheet has read, and that were taken off there. */
+/** The ids of the lines that the count sheet has read, and that were removed there. */
 const removedLines = ({ rows, known }: VisitJob) =>
   known?.rows.map(({ id }) => String(id)).filter(id => !rows.some(row => row.id === id))
 
-/** Saves a call in a single request. With several, lines of an older save that is still on its way could land among the new ones. */
+/** Saves a call in a single request. If it took several, lines of an older save that is still on its way could land among the new ones. */
 async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
   /** `known`: the call as its count sheet has read it. `parRows`: parts whose stock level has changed. */
   const { head, rows, known, parRows, newShelfRows = [] } = job
@@ -262,7 +260,7 @@ async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise
   return { ...answer, rows: answer.newer ?? job.rows, merged, clashes }
 }
 
-/** Sends a call. `raise`: the paper that is raised in the same act. */
+/** Sends a call. `raise`: the paper to make in the same request. */
 export async function sendVisit(
   client: Client,
   job: VisitJob,
@@ -298,8 +296,8 @@ async function finish(
 }
 
 /**
- * Raises the paper of a finished call. The call itself isn't saved: only what the van could not give comes off its order. `lost`: the lines that this
- * changes.
+ * Makes the paper of a finished call. The call itself isn't saved, except for lost sales: what the van could not give comes off the order. `lost`:
+ * the lines with lost sales.
  */
 export const raiseFinished = (
   client: Client,
@@ -363,11 +361,11 @@ export async function sendDocuments(
 
 /** What the database answers when a call's paper was sent. */
 interface Landed {
-  /** For each document that was sent, the one that now bills its goods: the document itself, or one that somebody else had raised before. */
+  /** For each document that was sent, the one that now bills its goods: the document itself, or one that somebody else had made before. */
   docs?: { id: string }[]
   /** What became of all the call's documents. */
   followed?: Followed | null
-  /** Money that pays the store's next invoice. */
+  /** Money that the store paid on documents that are void now. It pays the store's next invoice. */
   waiting?: Row<'rn_waiting_money'>[]
   /**
    * Ids of documents whose signature had landed earlier, though the answer was lost, and that somebody has cleared since. Such a signature isn't put

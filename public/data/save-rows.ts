@@ -21,8 +21,8 @@ const isRow = (value: unknown): value is Fields & { id: string } => isFields(val
 const isList = (value: unknown): value is (Fields & { id: string })[] => Array.isArray(value) && value.every(isRow)
 
 /**
- * What a form knows after it has sent `sent` in place of `known` and got no answer. Rows in lists are matched by their ids: one that was taken off
- * may still be on file, and a new one may be there already.
+ * What a form knows after it has sent `sent` in place of `known` and got no answer. Rows in lists are matched by their ids: a deleted one may still
+ * be on file, and a new one may be there already.
  */
 export const inDoubt = <T>(known: T, sent: T): T => doubted(known, sent) as T
 
@@ -30,7 +30,7 @@ export const inDoubt = <T>(known: T, sent: T): T => doubted(known, sent) as T
 function doubted(known: unknown, sent: unknown): unknown {
   if (isSame(known, sent)) return known
   if (isList(known) && isList(sent)) {
-    /** The rows that were taken off on the form. */
+    /** The rows that were deleted on the form. */
     const gone = known.filter(({ id }) => !sent.some(row => row.id === id))
     return [...sent.map(row => doubted(known.find(({ id }) => id === row.id) ?? { id: row.id }, row)), ...gone]
   }
@@ -52,11 +52,11 @@ export const changesOf = <F extends object>(now: F, known: Partial<F> = {}): Par
 export const asSeen = <F extends object>(fields: F): F =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, { oneOf: possibleValues(value) }])) as F
 
-/** A row behind a form, to be saved or taken off. */
+/** A row behind a form, to be saved or deleted. */
 export interface FormRow<Name extends keyof Tables> {
   /** The columns that find the row on file. */
   key: Partial<Insert<Name>>
-  /** The row's fields as they are on the form; null when the row was taken off. */
+  /** The row's fields as they are on the form; null when the row was deleted there. */
   now: Partial<Insert<Name>> | null
   /**
    * The row's fields as they are on file, as far as the form knows; null when it knows of no such row. If the form has shown anything of a row that
@@ -119,7 +119,7 @@ function boxOf(place: string, field: string, known: unknown, reads: unknown): Bo
   const [filled = null, ...sent] = possibleValues(known)
   /** What earlier saves have noted of the field; undefined if nothing. */
   const before = fieldStates.get(place)?.get(field)
-  /** What is known of the field. If the form was filled with another value since, only that value counts. */
+  /** What is known of the field. What earlier saves have noted counts only if the form hasn't been filled with another value since. */
   const state = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
   const means = isSame(reads, filled) ? state.stands : reads
   // A field that `asSeen` has marked is always sent: it must still be on file as the form showed it.
@@ -144,15 +144,15 @@ function statesOf(fields: [string, FieldState][]): Fields[] {
 interface SentRow {
   /** The columns that find the row on file. */
   key: Fields
-  /** Undefined when the row is taken off. */
+  /** The fields to write; undefined when the row is to be deleted. */
   changes: Fields | undefined
   /** The states in which the row may be on file. In any other, somebody else has changed it, and nothing is written. */
   seen: Fields[]
   /** Whether the form has shown the row. */
   there?: boolean
-  /** Whether the row is to be taken off. */
+  /** Whether the row is to be deleted. */
   gone?: true
-  /** All that the row needs in case it has to be made first. */
+  /** All fields of the row, to make it if it isn't on file. Without `rest`, no row is made. */
   rest?: Fields
 }
 
@@ -179,11 +179,11 @@ function rowToSend<Name extends keyof Tables>(
   const [typedFields, knownFields] = [now as Fields | null, known as Fields | null | undefined]
   /** What earlier saves have noted of the row's fields; undefined if nothing. */
   const before = fieldStates.get(place)
-  /** Whether the row exists is treated as one more field, whose box is ticked until the row is taken off. */
+  /** Whether the row exists is treated as one more field, whose box is ticked until the row is deleted on the form. */
   const there = boxOf(place, THERE, known !== null, !!now)
-  /** The form's fields. For a row that was taken off: those that the form knew of it, or else those that earlier saves have noted. */
+  /** The form's fields. For a deleted row: those that the form knew of it, or else those that earlier saves have noted. */
   const fields = typedFields ?? knownFields ?? Object.fromEntries(before ?? [])
-  /** The fields to write. For a row that is taken off, these are all that the form has shown. */
+  /** The fields to write. For a deleted row, these are all that the form has shown. */
   const boxes = Object.keys(fields)
     .filter(field => field !== THERE)
     .map((field): [string, Box] => [field, boxOf(place, field, knownFields?.[field], typedFields?.[field])])
@@ -219,7 +219,7 @@ function forget({ place, boxes }: RowToSend): void {
 function remember({ place, row, boxes }: RowToSend, answer: { status?: number }): void {
   for (const [field, { filled, stands, sent, means }] of boxes) {
     const isKnown = tellsOutcome(answer) || [stands, ...sent].some(one => isSame(one, means))
-    // For a row that was taken off, the only doubt is whether it is still there.
+    // For a deleted row, the only doubt is whether it is still on file.
     if (field === THERE || !row.gone)
       noteState(place, field, { filled, stands, sent: isKnown ? sent : [...sent, means] })
   }
@@ -256,7 +256,7 @@ const SAVE_AGAIN = 'Save again to put yours in its place.'
  * person's value.
  */
 export const TYPE_AGAIN = 'Type yours again to put it in its place.'
-/** The advice after somebody else's change, for a button that only takes something off. */
+/** The advice after somebody else's change, for a button that only removes something. */
 export const REMOVE_AGAIN = 'Press again to take it off anyway.'
 
 /** Says what somebody else has changed, and notes that the person knows it now: the next save isn't refused for the same change again. */
@@ -293,9 +293,9 @@ interface Saved<Name extends keyof Tables> {
 export const DELETED = 'Somebody has deleted this.'
 
 /**
- * The one way for a form to write. It writes what was changed there, takes off what was taken off, and leaves other people's changes alone. If
- * somebody else has changed the same field since the form read it, nothing is written, and the error says so. What got no answer is written again by
- * the next save. A form that tells by itself whether it has unsaved work notes such values with `inDoubt`.
+ * The one way for a form to write. It writes what was changed there, deletes the rows that were deleted there, and leaves other people's changes
+ * alone. If somebody else has changed the same field since the form read it, nothing is written, and the error says so. What got no answer is written
+ * again by the next save. A form that tells by itself whether it has unsaved work notes such values with `inDoubt`.
  */
 export async function saveRows<Name extends keyof Tables>(
   client: Client,

@@ -46,7 +46,7 @@ export interface ShortLine {
 export interface VanCheck {
   /** The lines for which the van has too little. */
   short: ShortLine[]
-  /** How much the van may lack of each line. */
+  /** How many units the van may lack for one line, as the distributor has set it. */
   allowed: number
   /** Whether the goods can't be handed over: the van lacks more than `allowed`, and the distributor allows no stock below 0. */
   stops: boolean
@@ -76,7 +76,7 @@ export interface PaperView extends VanCheck {
   signers: Signer[]
   /** Money that the store paid on documents that are void now. It pays the store's next invoice first. */
   waiting: Row<'rn_waiting_money'>[]
-  /** The kind of each product on the document, by the product's id. */
+  /** The kind of each product on the document, such as `equipment`, by the product's id. */
   kinds: Record<string, string | null>
 }
 
@@ -97,7 +97,7 @@ export interface Signature {
     mark?: string
     /** The number of the store's purchase order. */
     customer_po?: string | null
-    /** The purchase orders that earlier tries have sent without an answer. */
+    /** Purchase order numbers that were sent for the document before and got no answer: any of them may be on file. */
     unheard?: (string | null)[]
     notes?: string | null
   }[]

@@ -27,7 +27,7 @@ const probeLimit = 8000
 /** How soon a read that failed is asked for again. */
 const RN_AGAIN_MS = 5000
 
-/** For so long after an answer, no request has to wait. While nothing answers, `holdBack` lets only two go ahead. */
+/** For so long after an answer, `holdBack` keeps no request back. While nothing answers, it lets only two go ahead. */
 const RN_FRESH_MS = 2000
 
 /**
@@ -50,7 +50,9 @@ const line = {
 
   /** The backend's origin, known from the first request on. */
   backend: '',
-  /** The timer of the next probe, how many probes wait for their answer, and whether one with a longer limit does (`rnProbeSlowly`). */
+  /**
+   * For test requests (probes): the timer of the next one, how many wait for an answer, and whether one with a longer limit does (`rnProbeSlowly`).
+   */
   probeTimer: null as number | null,
   probes: 0,
   isProbedSlowly: false,
@@ -109,7 +111,7 @@ export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
 export interface OfflineDetail {
   /** The table or function that was asked for, or what went wrong, in words. */
   what: string
-  /** Whether the screen can be filled all the same. */
+  /** Whether the screen can be filled all the same, for instance from the device's copy. */
   served: boolean
   /** When the oldest of the device's copies on the screen was stored; null if there is none. */
   at: number | null
@@ -361,7 +363,7 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
  */
 async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<Response> {
   const limit = line.isSlow ? RN_LONGEST_MS : RN_AUTH_MS
-  /** Until when a failure may be kept back. */
+  /** Until when a failure may be kept from the auth client. */
   const end = Date.now() + limit
   try {
     const response = await fetchWithin(limit, input, init)
@@ -389,7 +391,7 @@ async function whileOffline(
   isRead: boolean,
 ): Promise<Response> {
   rnProbeSoon(address)
-  // After one read has waited in vain, the next ones go to the copy at once. A write is always tried.
+  // After one read has waited in vain, the next ones fail at once, and the device's copies are used. A write is always tried.
   if (isRead && Date.now() - line.cutOffAt < RN_OFFLINE_HOLD)
     throw new DOMException('Nothing answers just now.', 'AbortError')
   let response: Response
@@ -443,7 +445,7 @@ async function probeLine(ms: number): Promise<void> {
   else rnBackOnline()
 }
 
-/** Asks whether anything answers at all, and says what came of it. */
+/** Sends a test request (probe) to find out whether anything answers at all, and tells the page if it has gone offline or is back. */
 export async function rnProbe(): Promise<void> {
   // One probe at a time, except without signal: there a probe may never be answered, even once the signal is back, so the next one doesn't wait.
   if (!line.backend || (line.probes && !isDead())) return

@@ -1,5 +1,5 @@
-// Goods that have left a van with paper that was held and then sent, since the van's stock was last read. They are kept here because the signal may
-// be lost again before that stock is read anew.
+// Goods that left a van with held paper, where the paper was sent after the van's stock was last read. They are noted here because the signal may be
+// lost again before that stock is read anew.
 import { device, parsed } from '../theme/index.ts'
 import type { HeldDocuments, Job } from './outbox.ts'
 

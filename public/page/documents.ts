@@ -21,7 +21,7 @@ export async function writePo(
   const row = { key: { id }, now: { customer_po }, known: { customer_po: known } }
   const save = () => amendRow(client, table, row, (_, stands) => sayValueNow('it', stands))
   const answer = await save()
-  // Without an answer, the number is sent once more: it may have been saved after all, and the connection may be back.
+  // Without an answer, the purchase order number is sent once more: it may have been saved after all, and the connection may be back.
   return refusal(tellsOutcome(answer) ? answer : await save())
 }
 

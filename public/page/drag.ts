@@ -87,7 +87,7 @@ export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }
   try {
     ;(start.target as Element).setPointerCapture(start.pointerId)
   } catch {
-    // Browsers refuse to capture a pointer that is up already.
+    // `setPointerCapture` throws if the pointer is up already.
   }
   listen('pointermove', () => {
     trail = { x: trailing(trail.x, pointer.x), y: trailing(trail.y, pointer.y) }

@@ -12,7 +12,10 @@ export type TakenPayment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'refer
 const paymentWords = ({ amount, method, reference }: TakenPayment): string =>
   `${money(amount)} (${[spokenWay(method), reference].filter(Boolean).join(' ')})`
 
-/** The payments that an invoice gets once it is signed: whole ones, the oldest first, until nothing is due. A `due` below 0 is a credit. */
+/**
+ * The payments out of `waiting` that an invoice gets once it is signed: whole ones, the oldest first, until nothing is due. A `due` below 0 is a
+ * credit.
+ */
 export function payFromWaiting(due: number, waiting: TakenPayment[]): { brought: TakenPayment[]; due: number } {
   const brought: TakenPayment[] = []
   for (const payment of waiting) {
@@ -49,7 +52,7 @@ export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Messa
   )
   if (!wasNotKept) return [`${sumText} counts for this store's next invoice.`, 'ok']
   const { data, error } = await client.rpc('rn_money_back', { p_ids: waiting.map(({ id }) => id) })
-  // Read again for the device's copy, which would otherwise still count this money when there is no signal.
+  // Read again to update the device's copy: without signal, money that was not kept would otherwise still count.
   await rnWaitingMoney(client, waiting[0]!.account_id)
   if (error) return [`${sumText} may still be on the check-in, where you can say it again: ${error.message}`, 'busy']
   // The answer is 0 if somebody has already said that the money was not kept, or if it has paid an invoice meanwhile.

@@ -30,7 +30,7 @@ export function padding(slider: string, key: string) {
     $(`${slider}Name`).textContent = `${pctNow().name} · ${timesNow()}`
   }
 
-  /** Asks for a suggestion when the handle is let go, not at each step that it passes. */
+  /** Calls `ask` when the slider's handle is let go, not at each stop that it passes. */
   function wirePadding(ask: () => unknown): void {
     const takeStop = () => {
       PCT_I = Number(boxOf(slider).value)

@@ -6,7 +6,9 @@ export interface NewestRead<Given extends unknown[]> {
   (...given: Given): Promise<void>
   /** Reads again when the signal is back, for a caller that can't tell whether what was read still holds. */
   later: (...given: Given) => void
-  /** Call it when what this read fills was just saved or came with another answer: a read that is under way may be older, and is repeated. */
+  /**
+   * Call it when the page has just saved what this read shows, or got it with another answer: a read that is under way may be older, and is repeated.
+   */
   outdate: () => void
 }
 
@@ -56,10 +58,10 @@ export function newest<Given extends unknown[], Read>(
   })
 }
 
-/** A read whose request can be sent ahead. */
+/** A read that can begin before the page needs its answer. */
 interface EarlyRead<Given extends unknown[], Read> {
   (...given: Given): Promise<Read>
-  /** Sends the request ahead. */
+  /** Sends the request now. The next call with the same arguments gets its answer. */
   begin: (...given: Given) => void
   /** The answer that is on its way, for another read that depends on it. */
   begun: () => Promise<Read> | undefined
@@ -74,7 +76,7 @@ interface EarlyRead<Given extends unknown[], Read> {
 export function early<Given extends (string | null)[], Read>(
   read: (...given: Given) => Promise<Read>,
 ): EarlyRead<Given, Read> {
-  // The request that was sent ahead and is not used yet. `what`: its arguments, as one text.
+  // The request that `begin` has sent, and whose answer no call has got yet. `what`: its arguments, as one text.
   let begun: { what: string; answer: Promise<Read> } | null = null
   const ask = (...given: Given) => {
     const was = begun

@@ -5,7 +5,7 @@ import { $, draw, html, type Markup } from '../theme/index.ts'
 export interface LongList<T> {
   /** Fills the list with these rows, drawn by `markup`. */
   showRows: (found: T[], markup: (row: T) => Markup) => void
-  /** Draws one row again, or takes it off. The others keep their place and order. */
+  /** Draws one row again or, if it no longer `stays`, removes it. The others keep their place and order. */
   redraw: (row: T, stays: boolean) => void
   /** The row after this one, in the list's present order. */
   rowAfter: (id: string | undefined) => T | undefined
@@ -112,7 +112,7 @@ export function longList<T extends { id: string }>(
 
   /** Answers a function that scrolls the row `seen` back to where it was, once the rows above it have turned out higher or lower than expected. */
   function holdPlace(seen: number): () => void {
-    // How far the page is scrolled past the beginning of that row.
+    // How far the page is scrolled past the beginning of the row `seen`.
     const wanted = scroller().scrollTop - offsetOf(seen)
     return () => {
       const moved = wanted + offsetOf(seen) - scroller().scrollTop

@@ -59,7 +59,7 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   </section>`
 }
 
-/** The state of the check-in sheet that closes the period. */
+/** Says whether the check-in sheet of the period that ends on `end` was begun, and whether it was turned in. */
 function sheetState(end: string): Markup {
   if (page.UNREAD.includes('the check-in sheets')) return muted('—')
   const sheet = page.SHEETS.find(

@@ -6,7 +6,7 @@ import { byTerritory } from '../sales.ts'
 import { page, whenChanged, type Sheet } from '../state.ts'
 import { showNewest } from './sales.ts'
 
-/** At most so many periods that were closed get a column. */
+/** At most so many periods whose sheets were turned in get a column. */
 const maxShown = 6
 
 /** The week endings that get a column: those of the last sheets that any territory has turned in, and then the present week. */

@@ -36,7 +36,10 @@ async function readMaySet(): Promise<boolean> {
 /** The reading that `readCommon` has begun; undefined after an error, so that the next call reads again. */
 let readingCommon: Promise<void> | undefined
 
-/** Reads what is the same for every year. That happens once; if it fails, it is repeated when a year is read again. */
+/**
+ * Reads the distributor's terms for bonuses, and whether this login may enter goals. That happens once; if it fails, it is repeated when a year is
+ * read again.
+ */
 export const readCommon = (): Promise<void> =>
   (readingCommon ??= Promise.all([readTerms(), readMaySet()]).then(known => {
     if (known.includes(false)) readingCommon = undefined

@@ -7,7 +7,7 @@ export interface Terms {
   q_weights: number[]
   /** All rates are shares of the sales: 0.02 is 2%. This one is paid for each quarter that reaches its part of the bonus quota. */
   q_bonus_rate: number
-  /** Paid on the year's sales: the first for the sales quota, the second in addition for the bonus quota. */
+  /** Both are paid on the year's sales: `annual_bonus_rate` for reaching the sales quota, `additional_bonus_rate` on top for the bonus quota. */
   annual_bonus_rate: number
   additional_bonus_rate: number
   /** Paid for each quarter that reaches its part of the OEM quota. */

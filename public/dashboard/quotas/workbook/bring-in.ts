@@ -1,4 +1,4 @@
-// Reads a workbook that somebody hands over, says what it holds, and brings it in when they say so.
+// Imports a year's goals and weekly sales from a workbook, once the person has seen what it holds and agrees.
 import { acceptFiles, boxOf, client, tell, withDialogOff } from '../../../page/index.ts'
 import { closeModal, openModal, openWorkbook, rnNotASheet, withCellTexts } from '../../../session/index.ts'
 import { $, counted, draw, grouped, rnLoading } from '../../../theme/index.ts'
@@ -13,7 +13,7 @@ import { review, reviewHtml, type Review } from './review.ts'
 interface Pending extends Review {
   /** The id for the year, if the workbook sets up a new one. */
   id: string
-  /** Whether the new year has been saved. If saving its weeks fails after that, the next press writes only the weeks. */
+  /** Whether the new year's goals have been saved. If saving its weeks fails after that, the next press writes only the weeks. */
   isSetUp: boolean
 }
 
