@@ -14,7 +14,7 @@ const unreadLines = (): string[] => [
 
 /**
  * The message that the last act has succeeded. It stays until the next press or key, even if the page is redrawn by itself. The message about a
- * failure goes with the redraw, because the plan that was read for it may have solved the problem.
+ * failure goes with the redraw: the plan was read again before that, and may be in order now.
  */
 let lastSuccess: Markup | string = ''
 

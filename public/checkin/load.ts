@@ -37,7 +37,7 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   // The first day that counts in this period.
   const [first] = filedWithin(period)
   const dayBefore = rnAddDays(first, -1)
-  // The territory's sheets from `dayBefore` on, earlier ones that are claimed with a week from `first` on, and the receipts of all these (`items`).
+  // The territory's sheets from `dayBefore` on, earlier ones whose expenses a week from `first` on has claimed, and the receipts of all (`items`).
   const [sheets, items] = await Promise.all([
     client
       .from('rn_week_checkins')

@@ -4,7 +4,7 @@ import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
 import type { Account, CashClaim, EarlierCopy, Payout } from './state.ts'
 
-/** The payouts of all stores that the login may see, with these stores. */
+/** A week's payouts at all stores that the login may see, and the stores themselves. */
 export async function readEveryPayout(
   client: Client,
   week: string,
@@ -36,7 +36,7 @@ export function readPayouts(client: Client, week: string, accounts: string[]) {
   )
 }
 
-/** Who has copied the week's payouts for the bank, by the territory that each store is on now. */
+/** Who has copied the week's payouts for the bank. Each store counts for the territory that it is on now. */
 export async function readCopies(
   client: Client,
   p_week: string,

@@ -48,8 +48,8 @@ export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { territory_id?: string | null }
 
 /**
- * What is known of payouts that somebody has copied for the bank before: a whole list (`name` is null), or one payee of it. Payees are named if any
- * copy had them on another list, or with another amount than now.
+ * A note about a list that somebody has copied for the bank before: about the whole list (`name` is null), or about one payee on it. There is a note
+ * about a payee who was on another list than now, or was to get another amount.
  */
 export interface EarlierCopy {
   /** Who made the copy; null if that was not noted. */

@@ -10,7 +10,7 @@ let showWeek: (week: string) => Promise<void>
 
 export function wireWeek(): void {
   showWeek = weekBox($('weekBar'), $('sub'), { load, step: (week, by) => rnAddDays(week, 7 * by) })
-  // The week is read again when the person comes back to this tab: counts may have been corrected in another one, and what is copied here gets paid.
+  // The week is read again when the person comes back to this tab: payouts may have been corrected in another one, and what is copied here gets paid.
   document.addEventListener('visibilitychange', () => {
     if (!document.hidden && page.WEEK && $('payouts').ariaBusy !== 'true') void load(page.WEEK)
   })

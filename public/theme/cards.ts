@@ -9,7 +9,7 @@ const wired = new WeakSet<HTMLElement>()
 const headOf = (card: Element) => card.querySelector(':scope > .head')
 
 /**
- * Lets a card fold. It starts shut, unless somebody has opened it on this page; `_startShut` changes nothing. May be called again after each redraw.
+ * Lets a card fold. It starts shut, unless somebody has opened it on this page; `_startShut` is ignored. May be called again after each redraw.
  */
 export function rnMakeCollapsible(which: HTMLElement | string | null, _startShut?: boolean): void {
   const card = typeof which === 'string' ? document.getElementById(which) : which

@@ -6,7 +6,7 @@ import { afterPrint } from './print.ts'
 /** Whether this is Safari, or any browser on an iPhone or iPad. */
 export const isApple = (): boolean => navigator.vendor.startsWith('Apple')
 
-/** The width of the narrowest paper: on a wider sheet no heading takes more lines. */
+/** Tables are measured at the width of the narrowest paper: on a wider sheet no heading takes more lines. */
 const paperWidth = '7.4in'
 
 /** The conditions of all rules that hold only on paper, or only on the screen. */

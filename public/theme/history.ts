@@ -15,7 +15,7 @@ export function pushEntry(mark: { rnScreen: string } | { rnLayer: 1 }): void {
   // A Back has used up the history entry of the card below this overlay. The card gets it back first. Otherwise one Back would close the overlay, and
   // the next would leave the page instead of closing the card.
   if (isEntryOwed) return void settleOwedEntry(false).then(() => pushEntry(mark))
-  // An entry that is added during a step through the history could end up anywhere.
+  // During a step through the history, the new entry waits until the step is done. Otherwise it could end up anywhere.
   if (endStep) return void (stepsDone = stepsDone.then(() => pushEntry(mark)))
   try {
     history.pushState({ ...(history.state as object | null), ...mark }, '')
@@ -74,7 +74,7 @@ export function dropOldEntries(): void {
   })
 }
 
-/** Whether a `popstate` event only ends a step that this file has made. Nothing else should react to that one. */
+/** Whether a `popstate` event comes from a step back or forward that this file has made by itself. Nothing else may react to such an event. */
 export function endsOwnStep(): boolean {
   endStep?.()
   const ended = endStep !== null

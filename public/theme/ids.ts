@@ -1,4 +1,4 @@
-// New rows get their ids on the device. Browsers make ids only on HTTPS pages, and some depots serve this application over plain HTTP.
+// Makes the ids of new rows on the device. Browsers have a function for that only on HTTPS pages, and some distributors use plain HTTP.
 
 /** Writes sixteen bytes as an id (a UUID). Its version says how they were made: 4 at random, 8 by rules of one's own. */
 function idFrom(bytes: Uint8Array, version: 4 | 8): string {

@@ -20,7 +20,7 @@ let isShown = false
 let timers: number[] = []
 /** The animation frame in which the bar is to be put under the header. */
 let frame = 0
-/** Runs for a moment after the last read has ended, because another one often follows at once. */
+/** The timer that ends the bar a moment after the last read, and not at once, because another read often follows. */
 let settleTimer: number | undefined
 /** Lets the code go on that waits until the bar has left the screen (`rnBarFly`); null if none waits. */
 let endFly: (() => void) | null = null
@@ -199,7 +199,7 @@ function onNavigate({ destination, navigationType, downloadRequest, hashChange }
   if (destination.sameDocument || hashChange || navigationType === 'reload' || downloadRequest !== null) return
   if (new URL(destination.url).origin !== location.origin) return
   rnBarStart(0, true)
-  // If the person stays on the page after all, the bar ends.
+  // If no other page has come after four seconds, this one has stayed, and the bar ends unless something is being read.
   schedule(4000, () => {
     if (!RN_LOADS) rnBarFinish()
   })

@@ -112,7 +112,7 @@ export function setUpMotion(): void {
 /** Hides the content of a page that has just opened until its reads are over. */
 function hideUntilRead(transition: () => ViewTransition | null): void {
   const root = document.documentElement
-  /** Runs for a moment after the last read has ended, because another one may follow. */
+  /** The timer that shows the content a moment after the last read, and not at once, because another read may follow. */
   let settling: number | undefined
   let isRevealed = false
 

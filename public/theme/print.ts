@@ -16,7 +16,7 @@ export function setUpPrint(): void {
       // If preparing the page fails, it is printed all the same.
     }
     try {
-      // The Android app may add its bridge after the page has started.
+      // The bridge is looked up at every print, because the Android app may add it after the page has started.
       if (window.RNPrintBridge?.print) return window.RNPrintBridge.print(printJobName(document.title))
       console.info('Printing by the browser.')
     } catch (error) {

@@ -189,7 +189,7 @@ export function rnCollapseReset(): void {
 /** Closes a card that fills the screen but no longer shows: a button in it may have opened another view of the page. */
 function closeIfHidden(card: HTMLElement): void {
   if (!card.classList.contains('rnScreen') || card.getClientRects().length) return
-  // A card that has left the page was redrawn: the element that has replaced it stays as it is.
+  // If the page has redrawn the card meanwhile, another element has taken its place. That one stays as it is.
   if (card.isConnected) rnScreenShutNow(card)
   else updateScrollLock()
 }

@@ -1,6 +1,6 @@
 // Device and tab storage that never throws: full, forbidden or broken, it behaves as if it were empty.
 
-/** Keys whose last value could not be stored. What is there is an older value, if any. */
+/** Keys whose last value could not be stored. The storage has an older value for them, or none. */
 const unstoredKeys = new Set<string>()
 
 /** Wraps one of the browser's storages, so that it never throws. */

@@ -22,7 +22,7 @@ const theBar = () => document.querySelector<HTMLElement>('header nav')
 /** The place in the header that says who is signed in. */
 const theWho = () => document.getElementById('who')
 
-/** Markup from another page's header, where it was escaped when it was drawn. */
+/** The elements in the markup of another page's header. All texts in it were escaped when that page drew them. */
 const nodesOf = (markup: string) => [...new DOMParser().parseFromString(markup, 'text/html').body.childNodes]
 
 /** Shows the previous page's header until this page has drawn its own. */

@@ -21,7 +21,7 @@ function widenColumn(): void {
   const column = document.querySelector<HTMLElement>('.wrap')
   if (!column || matchMedia('print').matches) return
   column.style.maxWidth = ''
-  /** The column's usual width. */
+  /** The usual width of the page's column. */
   const base = parseFloat(getComputedStyle(column).maxWidth)
   if (!base || innerWidth <= base + 40) return
   // A table that takes only part of the column gets only part of what the column gains. So the rest is added in a second pass.

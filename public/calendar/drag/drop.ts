@@ -79,8 +79,7 @@ async function dropCall(call: Call, day: string, position: number): Promise<void
 
 /**
  * Puts a single call on a day, outside of the store's series. A call that was taken off this day comes back instead, and still counts as its
- * occurrence of the series. If a visit has made that call since the page was read, it is planned again here, and marked as made when the plan is next
- * read.
+ * occurrence of the series. If that call was made since the page was read, it is planned again here, and marked as made when the plan is next read.
  */
 async function placeOnce(
   { id: account_id, distributor_id, name }: Account,

@@ -138,7 +138,7 @@ export function wireNotes(): void {
   $('noteRemove').addEventListener('click', () => void removeNote())
   $('noteCancel').addEventListener('click', async () => {
     closeNote()
-    // A save that had no answer may have worked all the same.
+    // A note whose save had no answer may be saved all the same, so the notes are read again.
     if (unanswered.size) await loadNotes('draw')
   })
 }

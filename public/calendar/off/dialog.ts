@@ -16,8 +16,8 @@ interface DaysOff {
 }
 
 /**
- * The request's id, and the days it was sent for. The id is made when the dialog opens, and again for other days: when an answer is lost and the
- * button is pressed again, there is still only one request.
+ * The id of the request for time off, and the days it was sent for. The id is made when the dialog opens, and again for other days: when an answer is
+ * lost and the button is pressed again, there is still only one request.
  */
 let request = { id: '', days: '' }
 
@@ -37,7 +37,8 @@ function openTimeOff(day: string | null = null): void {
 const NOT_SENT = 'No connection — nothing was sent. A request is not held for later.'
 
 /**
- * This person's requests for these days that are waiting or approved. Read anew each time: another tab may have sent one, or somebody has decided.
+ * This person's requests for time off on these days that are waiting or approved. They are read anew each time: another tab may have sent one, or
+ * somebody has decided.
  */
 const openRequests = ({ from_date, to_date }: DaysOff) =>
   client
@@ -109,7 +110,7 @@ export function wireTimeOff(): void {
   $('offSend').addEventListener('click', () => void askTimeOff())
   $('offCancel').addEventListener('click', async () => {
     closeModal('mOff')
-    // A request that had no answer may have arrived all the same.
+    // A request that had no answer may have arrived all the same, so the requests are read again.
     if (request.days) await loadTimeOff('draw')
   })
 }

@@ -14,7 +14,7 @@ function readEvents() {
       client
         .from('rn_calendar_events')
         .select('id, title, note, from_date, to_date, territory_ids, repeat, repeat_until, created_by, created_by_name')
-        // A notice that repeats may have begun long ago.
+        // Notices that repeat are read however long ago they have begun.
         .lte('from_date', lastDay)
         .or(`to_date.gte.${firstDay},repeat.not.is.null`),
     ['from_date', 'title', 'id'],

@@ -78,9 +78,9 @@ export function shiftSeries(calls: Planned[], series: Series, call: Planned, day
       .map(({ rule_date }) => rule_date!)
       .sort()
       .at(-1) ?? from
-  /** The days on which the series wants a call that has no row. */
+  /** The days on which the series wants a call, but for which there is no row. */
   const unwritten = expectedDates(series, rnAddDays(from, 1), last).filter(due => !dueDays.has(due))
-  /** The later calls by the day on which they were due. Their place here tells their new day. */
+  /** The later calls, sorted by the day on which they were due. The first one moves to the first day of the series after `day`, and so on. */
   const inOrder = [...next, ...unwritten.map(newCall)].sort((a, b) => a.rule_date!.localeCompare(b.rule_date!))
   /** The day to which a later call moves. */
   const newDay = (one: Planned) => rnAddDays(day, (inOrder.indexOf(one) + 1) * 7 * series.call_frequency_weeks!)

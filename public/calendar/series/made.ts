@@ -5,7 +5,7 @@ import { countsAsCall, type Call, type Plan } from './plan-changes.ts'
 
 export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date'>
 
-/** The planned calls up to today that no visit has made yet, the oldest first. */
+/** The planned calls up to today for which no visit is known yet, the oldest first. */
 export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>, today: string): Call[] {
   /** The ids of the territory's stores. */
   const ours = new Set(accounts.map(({ id }) => id))
@@ -14,9 +14,9 @@ export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>,
     .sort((a, b) => a.planned_on.localeCompare(b.planned_on))
 }
 
-/** Each open call with the visit that has made it. A late visit counts as well, until the store's next call is due. No visit counts for two calls. */
+/** The open calls that were made, each with its visit. A late visit counts until the store's next call is due. No visit counts for two calls. */
 export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call: Call; visit: Visit }[] {
-  /** The ids of the visits that have made a planned call already. */
+  /** The ids of the visits that belong to a planned call already. */
   const used = new Set(calls.map(({ visit_id }) => visit_id))
   /** The planned calls of each store, by the store's id. */
   const callsOf = grouped(calls.filter(countsAsCall), ({ account_id }) => account_id)

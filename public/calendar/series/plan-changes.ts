@@ -62,7 +62,7 @@ export function planChanges({ accounts, settings, calls }: Plan, today: string):
     const series = settings.get(account.id)
     /** The days of the series for which there is a call already, on whatever day that is now. */
     const coveredDays = new Set(storeCalls.map(({ rule_date }) => rule_date))
-    // The database takes one row for a store and a day, and ignores a second one.
+    // The days on which the store has a row already: the database would ignore a second one.
     const taken = new Set(storeCalls.map(({ planned_on }) => planned_on))
     // The last day up to which the days of the series are worked out. A series may have been started later than `horizon`, up to which calls are
     // added. Its calls there have to count as wanted, or they would be deleted.

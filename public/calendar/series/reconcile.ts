@@ -39,12 +39,12 @@ async function adoptAnchors({ accounts, settings, calls }: Plan<Settings>): Prom
 }
 
 /**
- * The visits that may have come of planned calls that are still open. They are read by store, because a visit keeps the territory that it was made
- * in. A visit that was opened for arrived goods, and that nobody has begun, doesn't count.
+ * The visits that may belong to planned calls for which none is known yet. They are read by store, because a visit keeps the territory that it was
+ * made in. A visit that was opened for arrived goods, and that nobody has begun, doesn't count.
  */
 export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise<Visit[]> {
   const today = rnToday()
-  /** The planned calls up to today that no visit has made yet. */
+  /** The planned calls up to today for which no visit is known yet. */
   const open = openCalls(plan, today)
   const storeIds = [...new Set(open.map(({ account_id }) => account_id))]
   const answers = await Promise.all(

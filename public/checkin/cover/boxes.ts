@@ -18,10 +18,10 @@ import { ringsDue } from './carried.ts'
 export const EXP_IDS = ['f_exp_rings', 'f_exp_auto', 'f_exp_travel', 'f_exp_gas', 'f_exp_demo']
 /** The ids of all boxes that hold a number. */
 const figureBoxes = ['f_ending_mileage', ...EXP_IDS]
-/** The ids of all boxes on the cover. */
+/** The ids of the boxes on the check-in sheet's cover, without those for receipts and payments. */
 const boxNames = [...figureBoxes, 'f_van', 'f_notes']
 
-/** The columns of `rn_week_checkins` that boxes on the cover fill with numbers. */
+/** The columns of `rn_week_checkins` that boxes on the sheet's cover fill with numbers. */
 type Column = 'ending_mileage' | 'exp_rings' | 'exp_auto' | 'exp_travel' | 'exp_gas' | 'exp_demo'
 /** The column that a box fills: its id without “f_”. */
 const columnOf = (box: string) => box.slice(2) as Column
@@ -43,7 +43,7 @@ function ringsSeed(): string {
   return cash ? cash.toFixed(2) : ''
 }
 
-/** Fills the boxes of the cover, and calls `whenFilled` after each. A box that is in use is filled once the person has left it. */
+/** Fills the boxes of the sheet's cover, and calls `whenFilled` after each. A box that is in use is filled once the person has left it. */
 export function fillBoxes(whenFilled: () => void): void {
   const { SHEET, TSET } = page
   const values = {
@@ -65,7 +65,7 @@ export const boxesTyped = (): boolean => changedNames('cover', boxNames).length 
 /** The columns of the sheet that the boxes fill. */
 type Written = Pick<Insert<'rn_week_checkins'>, Column | 'notes'>
 
-/** What the boxes of the cover say when somebody presses Save. */
+/** What the boxes of the sheet's cover say when somebody presses Save. */
 export interface TypedCover {
   van_no: string | null
   /** Everything that the boxes say, for a week that nobody has saved yet. */

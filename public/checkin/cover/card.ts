@@ -46,7 +46,7 @@ function drawPayments(data: PeriodReading): void {
 
 /** The card's part about sales, and how they were paid. */
 function salesHtml(data: PeriodReading): Markup {
-  // `charge`: what is still owed. `roas`: paid on account, for no document. `before`: the part of the cash that came in with an earlier week.
+  // `charge`: what is still owed. `roas`: paid on account, for no document. `before`: the part of the cash that was taken in earlier weeks.
   // `beyond`: paid beyond the value of the documents. `elsewhere`: paid on documents that don't count on this sheet.
   const { cash, charge, total, roas, before, beyond, elsewhere } = splitOf(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
@@ -101,10 +101,10 @@ function stateHtml(): Markup | false {
   )
 }
 
-/** The week that the boxes were filled for. */
+/** The week for which the boxes of the sheet's cover were last filled. */
 let filledWeek = ''
 
-/** Fills the boxes. If the same week could not be read again, they stay as they are. */
+/** Fills the boxes and the receipts with what is on file. If the week on the screen could not be read again, they stay as they are. */
 function fillIn(): void {
   const isNewWeek = filledWeek !== page.WEEK
   if (isNewWeek) {

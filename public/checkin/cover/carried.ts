@@ -66,7 +66,7 @@ const amountOf = ({ claims }: Carried): number => sum(claims.map(([, amount]) =>
 /** Expenses that were saved on this sheet, but claimed with a later one. */
 const leftToLater = (): number => (page.SHEET?.claim_week ? amountOf(carriedFrom(page.SHEET, page.ITEMS)) : 0)
 
-/** What the earlier weeks add to this sheet's claim, less what a later sheet has claimed of this one. */
+/** What the earlier weeks add to this sheet's claim, less the expenses of this sheet that a later one has claimed. */
 export const carriedTotal = (): number => sum([...page.CARRIED.map(amountOf), -leftToLater()])
 
 const lineHtml = (words: string, amount: number) =>
@@ -91,8 +91,8 @@ export function ownCash(spiff: SheetPayout[]): number {
 }
 
 /**
- * The amount for the box "Rings": the cash payouts, less what is in that box for the earlier weeks that this sheet claims, too. Below 0 if that is
- * more than was paid out.
+ * The amount for the box "Rings": the cash payouts, less what that box says on the earlier sheets whose expenses this sheet claims, too. Below 0 if
+ * that is more than was paid out.
  */
 export const ringsDue = (spiff: SheetPayout[]): number =>
   sum([ownCash(spiff), ...page.CARRIED.map(({ rings }) => -rings)])

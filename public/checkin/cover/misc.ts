@@ -38,7 +38,7 @@ export function noteSavedReceipts(kept: Misc[], blank: Misc[]): void {
   page.MISC = page.MISC.filter(line => !isBlank(line) || !blank.some(({ id }) => id === line.id))
 }
 
-/** Empties the list before another week is shown. */
+/** Empties the list of receipts. Called before another week is shown. */
 export function forgetMisc(): void {
   savedWords.clear()
   page.MISC = []

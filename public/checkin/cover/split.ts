@@ -1,4 +1,4 @@
-// How the sales were paid for: the part that came in with the documents, and the part that is still owed.
+// How the sales were paid for: the part that was paid, and the part that is still owed.
 import { rnVoid } from '../../session/index.ts'
 import { sum, totOf } from '../figures.ts'
 import type { Payment, PeriodReading } from '../period/reading.ts'
@@ -13,7 +13,7 @@ interface Split {
   total: number
   /** Money that stores paid on account, for no document. */
   roas: number
-  /** The part of the cash that came in with an earlier week. */
+  /** The part of `cash` that was taken in earlier weeks. */
   before: number
   /** What was paid beyond the value of the documents. */
   beyond: number
@@ -42,7 +42,7 @@ export function splitOf({
   // The ids of the documents that count on this sheet.
   const counted = new Set(done.map(({ id }) => id))
   const voidedIds = new Set(allInv.filter(rnVoid).map(({ id }) => id))
-  // One entry for each document.
+  // For each document, what was paid for it and what is still owed.
   const parts = done.map(({ id }) => {
     const worth = totOf(
       lines.filter(({ invoice_id }) => invoice_id === id),

@@ -8,7 +8,7 @@ export interface LostPart {
   units: number
   /** What the lost units would have billed. */
   value: number
-  /** Whether the part had no price on one of the accounts that asked for it. */
+  /** Whether one of the stores that asked for the part had no price for it. */
   isUnpriced: boolean
 }
 

@@ -32,7 +32,7 @@ const rowHtml = ({ entry, names, accounts, slips, qty, val, inc }: ReturnType<ty
 
 function tableHtml(entries: OrgEntry[]): Markup {
   const slipRows = entries.map(slipsOf)
-  // How many lines have no price.
+  // How many lines of the OEM slips have no price.
   const blind = totOf(slipRows, 'blind')
   return html`<div class="scroll"><table id="orgOem">
       <thead><tr><th>Territory</th><th class="n">Accounts</th><th class="n">Slips</th>${oemHeadings}<th>Which</th></tr></thead>
@@ -58,7 +58,7 @@ function tableHtml(entries: OrgEntry[]): Markup {
 
 function orgOemCard(entries: OrgEntry[]): Markup {
   const oemEntries = entries.filter(({ doesOem }) => doesOem)
-  // How many territories with stores have never had a slip.
+  // How many territories with stores have never had an OEM slip.
   const unlisted = page.UNREAD.includes('oemEver')
     ? 0
     : entries.filter(({ ids, doesOem }) => ids.size && !doesOem).length

@@ -48,7 +48,7 @@ function entriesOf(
     const R = salesRows(d, names.ACCTS, names.INTERNAL)
     return {
       terr,
-      // Stores that have left the territory since are still on its sheet.
+      // With the stores that have left the territory since: they are still on its sheet.
       ids: new Set([...own, ...R.rows.map(({ account_id }) => account_id)]),
       d,
       R,

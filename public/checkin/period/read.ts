@@ -34,7 +34,7 @@ interface Found extends Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' 
   lists: { account_id: string; price_list_id: string | null }[]
 }
 
-/** Stands for an answer that didn't come. */
+/** Takes the place of the database's answer if none has come. */
 const emptyReading: Found = {
   allInv: [],
   lines: [],
@@ -92,7 +92,7 @@ const sheetReading = (period: CheckinPeriod, { prices, hidden, ...found }: Store
   unread: [],
 })
 
-/** What the page calls unread if the database didn't answer. */
+/** What the page reports as unread if the database didn't answer. */
 const allParts: Unread[] = ['allInv', 'spiff', 'pays', 'visits', 'agree']
 
 /** The period of all territories. `kept`: the turned-in sheets, by territory. The rest is what is still open, as far as the login may see it. */

@@ -21,7 +21,10 @@ export type Doc = Pick<
   | 'voided_at'
 >
 
-/** A line of a document, with the week in which it counts. A document may count in one week and be taken off in another, with lines for both. */
+/**
+ * A line of a document, with the week in which it counts. If a document was voided after its week was turned in, the same lines count once more in a
+ * later week, with amounts below 0.
+ */
 export type DocLine = Pick<
   Row<'rn_invoice_lines'>,
   'id' | 'invoice_id' | 'part_no' | 'description' | 'product_id' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'

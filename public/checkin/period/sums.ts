@@ -27,7 +27,7 @@ export const cashOf = ({ spiff }: Paid): number =>
 export const roasOf = ({ pays }: Pick<PeriodReading, 'pays'>): Payment[] => pays.filter(({ invoice_id }) => !invoice_id)
 
 export interface PaymentLine extends Payment {
-  /** The account's name. */
+  /** The store's name. */
   who: string
   /** The number of the document that was paid, or words such as "document deleted" in its place; null for money on account. */
   doc: string | null
@@ -37,7 +37,7 @@ export interface PaymentLine extends Payment {
   gone: boolean
 }
 
-/** The payments as the cover lists them, by day. `accts`: the stores' names, by id. */
+/** The payments as the sheet's cover lists them, by day. `accts`: the stores' names, by id. */
 export function paymentsOf(
   { pays, allInv }: Pick<PeriodReading, 'pays' | 'allInv'>,
   accts: ReadonlyMap<string, string>,

@@ -17,7 +17,7 @@ const rowSources: Unread[] = ['allInv', 'lines', 'visits', 'spiff']
 const packOf = (data: PeriodReading, { rows }: Sales): string[] =>
   [...rows.flatMap(({ docs }) => docs), ...oemRows(data, page.ACCTS).rows].map(({ id }) => id)
 
-/** Says what was put down to throw-away accounts, and is no sale. */
+/** Says what was written off on throw-away accounts, and so is no sale. */
 function thrownAwayHtml({ docs, calls, amt, net, by }: Sales['internal']): Markup | false {
   if (!docs && !calls) return false
   const is = docs === 1 ? 'is' : 'are'
@@ -30,7 +30,7 @@ const footHtml = ({ rows, paidShown, paidOemShown }: Sales) => html`<tfoot><tr>
   <td colspan="3">Totals</td>${soldTotals(rows)}${paidCell(paidShown, paidOemShown)}<td class="below"></td>
 </tr></tfoot>`
 
-/** Says how much incentive was paid to people of stores that have no row in the list. */
+/** Says how much incentive was paid to people of stores that have no row on the sales card. */
 function unplacedHtml({ orphanPaid }: Sales, span: string): Markup | false {
   const names = orphanPaid.map(([account]) => page.ACCTS.get(account) ?? '(unknown)')
   return (
@@ -65,7 +65,7 @@ function salesCard(data: PeriodReading, week: string): Markup {
   const span = pWord(page.PER!)
   const isWhole = !rowSources.some(what => data.unread.includes(what))
   const isSingle = notCounted === 1
-  // A turned-in sheet speaks of the past: what it has left out may be signed by now.
+  // On a turned-in sheet the sentence is in the past tense: the documents that it has left out may be signed by now.
   const [is, are] = data.isKept ? ['was', 'were'] : ['is', 'are']
   page.PACK = packOf(data, sales)
   return html`<h2>Sales this ${span}</h2>

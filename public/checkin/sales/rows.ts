@@ -42,7 +42,7 @@ export interface Sales {
   orphanPaid: [account: string, amount: number][]
   /** How many documents are neither completed nor void. */
   notCounted: number
-  /** What was put down to the territory's own throw-away accounts: all together and, in `by`, for each account by its name. */
+  /** What was written off on the territory's own throw-away accounts: all together and, in `by`, for each account by its name. */
   internal: { docs: number; amt: number; net: number; calls: number; by: Map<string, { amt: number; net: number }> }
 }
 
@@ -92,7 +92,7 @@ function allRows(
   // The last payment for each document, by the document's id.
   const lastPayments = new Map([...earlier, ...pays].map(payment => [payment.invoice_id, payment]))
   const termsOf = new Map(terms.map(own => [own.account_id, own]))
-  // Without all payments nobody knows what was left to pay.
+  // If the payments could not all be read, nothing is said of a document that seems unpaid.
   const owedWordsFor = (account: string) => (unread.includes('pays') ? '' : owedWords(termsOf.get(account)))
   // The documents by their call; those without a call each have a key of their own.
   const sold = grouped(

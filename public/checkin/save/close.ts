@@ -16,7 +16,7 @@ import { runSave } from '../writing.ts'
 import { hasUnsavedInput, isAdding } from './leave.ts'
 import { saveSheet } from './sheet.ts'
 
-/** The bar with the button that turns the sheet in or reopens it. Before a sheet is turned in, the bar says which days that will close. */
+/** The bar with the button that turns the sheet in or reopens it. Before a sheet is turned in, the bar says which days it covers. */
 function closeBar(week: string): Markup | null {
   const { PER, SHEET, UNREAD } = page
   if (!PER || !sheetWasRead(UNREAD)) return null
@@ -95,7 +95,7 @@ async function turnIn({ p_total, p_cash }: Seen): Promise<void> {
   say(`Closed. The next period began ${usDate(rnDayAfter(week))}.`, 'ok')
 }
 
-/** Asks before turning in if a payment is typed and not added, or if Rings claim more or less than the cash payouts. */
+/** Asks before turning in if a payment is typed and not added, or if the box "Rings" claims more or less than the cash payouts. */
 async function askTurnIn(): Promise<void> {
   const seen: Seen = { p_total: totalNow(), p_cash: ringsDue(page.DATA!.spiff) }
   if (isAdding()) {

@@ -73,7 +73,7 @@ async function removePayment(id: string): Promise<void> {
   const { data, error } = await runSave(() => payments().delete().eq('id', id).select('id'))
   if (error) return tell('roaMsg', error.message)
   if (!data.length) {
-    // The payment may have been removed before, on another device or by a press whose answer was lost.
+    // Nothing was deleted. If the payment is gone, it was removed before: on another device, or by a press whose answer was lost.
     const left = await payments().select('id').eq('id', id)
     if (left.error) return tell('roaMsg', left.error.message)
     if (left.data.length)

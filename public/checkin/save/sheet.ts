@@ -1,4 +1,5 @@
-// Saves the sheet in three steps: the van's number, the cover, the receipts. Each can be repeated: if a save breaks off, the next does the rest.
+// Saves the check-in sheet in three steps: the van's number, the figures and notes, the receipts. Each can be repeated: if a save breaks off, the
+// next does the rest.
 import { saveRows, sayValueNow, tellsOutcome } from '../../data/index.ts'
 import { client, labelOf, refusal, tell } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
@@ -25,7 +26,7 @@ async function saveVan(van_no: string | null): Promise<string | null> {
   return why
 }
 
-/** Saves the cover. If somebody else has just saved this week for the first time, what was typed here is added to their sheet. */
+/** Saves the figures and notes. If somebody else has just saved this week for the first time, what was typed here is added to their sheet. */
 async function saveCover({ all, touched, known, noteSaved, noteUnanswered }: TypedCover): Promise<string | null> {
   const { distributor_id, territory_id } = ownerColumns()
   const row = {

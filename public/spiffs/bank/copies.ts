@@ -19,8 +19,8 @@ export const setLists = (lists: BankList[]): void => {
 }
 
 /**
- * For each week whose payouts were copied on this page: what the page said of earlier copies just before. It goes on saying that, for the person who
- * pastes the list.
+ * By week: what this page said of earlier copies, each time just before somebody copied the payouts here. That stays on the screen: the person who
+ * pastes the list has to know what the bank may have had already.
  */
 const notesBefore = new Map<string, EarlierCopy[][]>()
 
@@ -48,7 +48,7 @@ export async function noteCopy(): Promise<string | null> {
   return error && error.message
 }
 
-/** The same text for all notes that are about one copy. */
+/** Who made a copy, on which day and of which list, as one text. All notes about the same copy have the same text. */
 const copyKey = ({ by, is_own, at, is_here, list_week }: EarlierCopy): string =>
   JSON.stringify([by, is_own, at && rnToday(at), is_here, list_week])
 
@@ -68,7 +68,7 @@ const payeeWords = (one: EarlierCopy, i: number) =>
     one.earlier !== null && `, in an earlier copy ${money(one.earlier)}`
   }${one.is_here && !isAsCopied(one) && ` (now ${money(one.now)})`}`
 
-/** More payees than this are folded away. After a copy in the middle of the week there may be so many that they would hide everything else. */
+/** If a note about an earlier copy names more payees than this, they are folded away. Otherwise they would hide everything else. */
 const MAX_UNFOLDED = 10
 
 function payeesHtml(words: string, payees: EarlierCopy[]): Markup | false {

@@ -1,5 +1,5 @@
 // Copies tables of this page for a spreadsheet. The class of a heading leaves out its column (`nocopy`), or copies it as text (`astext`). A cell may
-// name other text to be copied (`data-copy-as`), and a row can be held back (`data-nopaste`).
+// name other text to be copied (`data-copy-as`), and a row can be left out (`data-nopaste`).
 import { withViewLocked } from '../../page/index.ts'
 import { toClipboard, type ClipboardCell } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
@@ -29,7 +29,7 @@ function rowsToCopy(
 
 type TableRows = ReturnType<typeof rowsToCopy>
 
-/** What the button says after a copy. `way`: as a table, or only as plain text. `held`: how many rows were held back. */
+/** What the button says after a copy. `way`: as a table, or only as plain text. `held`: how many rows were left out for want of a card number. */
 function copiedWords(way: 'table' | 'plain', rows: ClipboardCell[][], held: number): string {
   const heldWords = held ? `${held} held back` : ''
   // Pasted as plain text, a card number with 16 digits would lose the last one, and the money would go to somebody else's card. So the button warns
@@ -56,7 +56,7 @@ function showOnButton(button: HTMLElement, words: string): void {
   )
 }
 
-/** Reads the payouts again before they are copied: counts and account numbers may have been corrected since, and the bank pays what is copied. */
+/** Reads the payouts again before they are copied: amounts and card numbers may have been corrected, and the bank pays what is copied. */
 async function mayCopy(): Promise<boolean> {
   const isSame = await withViewLocked('payouts', isCurrent)
   if (isSame) return true

@@ -72,8 +72,8 @@ function sayMoved(words: string): void {
 }
 
 /**
- * A move that got no answer. It went through if nothing of it is left in the old week (`from`). `lines`: the ids of its payouts. `moved`: what the
- * page says if it went through.
+ * A move to another week that got no answer. It went through if nothing of it is left in the old week (`from`). `lines`: the ids of its payouts.
+ * `moved`: what the page says if it went through.
  */
 let unansweredMove: { run: string; lines: string[]; from: string; moved: string } | null = null
 

@@ -3,7 +3,7 @@ import { sum } from '../../session/index.ts'
 import { sumPaid } from '../bank/rows.ts'
 import type { CashClaim } from '../state.ts'
 
-/** The pairs, by their words on the form. */
+/** The pairs of token colors, by their words on the manufacturer's form. */
 const pairColours = { 'Blk/Plat': ['black', 'platinum'], 'Org/Grn': ['orange', 'green'] }
 
 /** How many tokens of two colors were paid for in cash, and how many dollars that was. */
