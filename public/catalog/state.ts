@@ -43,5 +43,8 @@ export const page = {
   WALKING: false,
 }
 
-/** `shown`: the form shows another product. `saved`: the product in the form was saved. */
+/**
+ * `changed` tells the page what has changed, and `whenChanged` listens for that. `shown`: the form shows another product. `saved`: the product in the
+ * form was saved.
+ */
 export const { changed, whenChanged } = changes<'lists' | 'products' | 'prices' | 'shown' | 'saved'>()

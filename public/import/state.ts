@@ -33,5 +33,8 @@ export const page = {
   IN_FORCE: null as { day: string; prices: InForce[] } | null,
 }
 
-/** `workbook`: another workbook was read, or the same one with other choices. */
+/**
+ * `changed` tells the page what has changed, and `whenChanged` listens for that. `workbook`: another workbook was read, or the same one with other
+ * choices.
+ */
 export const { changed, whenChanged } = changes<'workbook'>()

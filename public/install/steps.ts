@@ -18,6 +18,6 @@ export async function offerPackage(): Promise<void> {
     const { ok, headers } = await fetch('runsheet.apk', { method: 'HEAD', cache: 'no-store' })
     $('apkRow').hidden = !ok || !/android|octet/i.test(headers.get('content-type') ?? '')
   } catch {
-    // Without an answer from the server, the package isn't offered.
+    // Without an answer from the server, the page doesn't offer the Android package.
   }
 }

@@ -30,7 +30,7 @@ function theBar(): HTMLElement {
   addStyle('rnOfflineCss', css)
   const bar = element(html`<div id="rnOffline" role="status" hidden></div>`)
   showAboveAll(bar)
-  // Words wrap differently on a turned tablet, so the page follows the bar's own height.
+  // When a tablet is turned, the bar's words wrap differently, and its height changes. The page always makes as much room as the bar needs.
   let height = 0
   new ResizeObserver(() => {
     const by = bar.offsetHeight - height

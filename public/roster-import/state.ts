@@ -33,5 +33,8 @@ export const page = {
   PLAN: [] as PlanEntry[],
 }
 
-/** `paid`: the list of people who were paid has changed. `plan`: what would happen to them has changed. */
+/**
+ * `changed` tells the page what has changed, and `whenChanged` listens for that. `paid`: the list of people who were paid. `plan`: what the import
+ * would do with them.
+ */
 export const { changed, whenChanged } = changes<'paid' | 'plan'>()

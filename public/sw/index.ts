@@ -19,7 +19,7 @@ const stateMessage = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
 
 worker.addEventListener('install', event => {
   void worker.skipWaiting()
-  // Without a whole version this worker isn't installed: the next page tries again, and the old worker goes on.
+  // If a file of the version can't be fetched, this worker isn't installed: the next page tries again, and the old worker goes on.
   event.waitUntil(latestVersion().then(installVersion))
 })
 

@@ -65,7 +65,7 @@ export async function fromServer(file: RequestInfo, options?: RequestInit): Prom
 }
 
 /**
- * Fetches a file to its end, and throws if something else came in its place: a wifi's login page answers to any name. `mark`: the mark of the
+ * Fetches a file to its end, and throws if something else came in its place: a wifi's login page answers to any name. `mark`: the name of the
  * version, which a page has to contain.
  */
 async function fetchWhole(name: string, mark = ''): Promise<Response> {
@@ -124,10 +124,13 @@ async function tidy([inUse, ...older]: StoredVersion[]): Promise<void> {
   await Promise.all(others.map(name => caches.delete(name)))
 }
 
-/** Puts the current version's mark into a page. A page that hasn't changed since an older version still has the addresses of that version's files. */
+/**
+ * Puts the name of the version in use (`mark`) into a page. A page that hasn't changed since an older version still has the addresses of that
+ * version's files.
+ */
 async function namingFilesOf({ mark }: Version, page: Response): Promise<Response> {
   const text = await page.text()
-  /** The mark that the page has brought along, from the version in which it last changed. */
+  /** The name of the version in which the page last changed. It stands at the end of the page. */
   const before = /<!-- (\w+) -->\s*$/.exec(text)![1]!
   return new Response(text.replaceAll(before, mark), page)
 }

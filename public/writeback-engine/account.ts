@@ -58,7 +58,7 @@ export function accountOf(
   const accountsNumbered = accts.filter(({ id }) => no && noOf.get(id) === no)
   const byName = accountsNamed(name)
   const byNumber = accountsNumbered.length === 1 ? accountsNumbered[0] : undefined
-  /** Whether every store of that name has a number. Then the workbook's number goes before its name. */
+  /** Whether every store of that name has a number. Then the workbook's number counts for more than its name. */
   const areAllNumbered = byName.every(({ id }) => noOf.get(id))
   return (
     byName.find(account => accountsNumbered.includes(account)) ??

@@ -60,7 +60,7 @@ function datesOf({ visit_date, week_ending }: Visit, { dates }: Places): Figure[
   ]
 }
 
-/** What a call writes into its two rows: dates and counts above, and fills below. */
+/** What a call writes into its two rows: its date and the counts, and below them what was put onto the shelf. */
 function figuresOf({ row, cells }: PlannedRow, dates: Figure[] = []): Figures[] {
   const figuresOn = (at: number, figures: Figure[]) =>
     figures.flatMap(([column, value]): Figures['figures'] =>
@@ -75,8 +75,8 @@ function figuresOf({ row, cells }: PlannedRow, dates: Figure[] = []): Figures[] 
 }
 
 /**
- * Makes a new workbook with the planned calls and figures. `sheetPath`: the file inside the workbook that holds the sheet with the calls. `adds` and
- * `fills`: what is written.
+ * Makes a new workbook with the planned calls and figures. `sheetPath`: the file inside the workbook that holds the sheet with the calls. `adds`:
+ * calls that the workbook lacks. `fills`: figures that it lacks of other calls.
  */
 export async function apply(
   source: Uint8Array<ArrayBuffer>,

@@ -51,7 +51,7 @@ export const isWrittenOn = (sheet: WorkSheet, row: number, { headers }: Pick<Gri
     }),
   )
 
-/** Notes a card's calls on its grid. Where a date can't be read, the week or the calls before and after tell when it was. */
+/** Notes a card's calls in `grid`. Where a date can't be read, the week or the calls before and after tell when it was. */
 export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void {
   const dayOf = ({ date, week }: GridCall) => date ?? week ?? ''
   /** `row`: the row of the counts. `fills`: that of the quantities put onto the shelf. `unread`: what is written in place of a date. */
@@ -95,7 +95,7 @@ export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp
   /** Whether the row below has a formula that reads the count in this one. */
   const isSummed = (row: number) =>
     columns.some(col => new RegExp(`(?<![A-Z:!])${colLet(col)}${row}(?![\\d:])`).test(formulaAt(row + 1, col)))
-  /** Whether the sheet has the template's formulas, which wait for the counts. */
+  /** Whether the sheet has the runsheet template's formulas, which are there before anybody has typed the counts. */
   const isTemplate = Array.from({ length: lastOnSheet }, (_, i) => i + 1).some(row => row > heads && isSummed(row))
   /** Whether a row has no call yet, and can take one. */
   const isWaiting = (row: number) =>

@@ -99,7 +99,10 @@ export async function writeCard(
   /** Whether a cell has to keep its formula, and can't take a figure. */
   const isNeeded = neededFormulas(sheetText ?? '')
   const decision = decide(book, grid, own, isNeeded, filteredRows(sheetText ?? ''), isItsYear, rules)
-  /** Calls that are held back, added to the card, or filled in there; and new columns for parts (`added`). */
+  /**
+   * `held`: calls that aren't added, because the card may have them already. `adds`: calls that are added. `fills`: calls on the card that get
+   * figures which they lack. `added`: new columns for parts.
+   */
   const { held, adds, fills, added } = decision
   assign(result, { held: held.length, adds: adds.length, filled: fills.length })
   say(`${account.name}: the card holds ${grid.dated} visits; the app has ${own.length} visits`)

@@ -1,7 +1,7 @@
 // Finds the column of a part, even if the part's number and the column's heading are spelled differently.
 import type { Heading } from './grid.ts'
 
-/** Turns a part number into what it is compared by. */
+/** Turns a part number into the key by which it is compared. */
 export type KeyOf = (part: string) => string
 /** The number of a part's column, from 1 on; undefined if the part has none. */
 export type ColumnOf = (part: string) => number | undefined

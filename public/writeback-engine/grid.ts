@@ -34,7 +34,7 @@ export interface Places {
   dates: DateColumns
 }
 
-/** Where the template of a card has its part numbers and its dates. */
+/** Where the runsheet template has its part numbers and its dates. */
 export const usualPlaces: Places = { heads: usualHeadRow, dates: { week: 2, month: 4, day: 5, year: 6 } }
 
 /** What a card, a store's workbook, has on its sheet "Runsheet", and where. */

@@ -120,7 +120,7 @@ export function fillsOf(
   sheet: WorkSheet,
   isNeeded: (reference: string) => boolean,
 ): PlannedRow[] {
-  /** The cells that earlier calls of this list fill in. Another call of the same day has the same row, and must not write there again. */
+  /** The cells that get a figure from one of the calls. Two calls of the same day have the same row, and must not write into the same cell. */
   const taken = new Set<string>()
   return skipped.flatMap(({ v }): PlannedRow[] => {
     /** Where the card has this call: several rows if the store was called on twice that day. */

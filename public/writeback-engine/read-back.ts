@@ -7,7 +7,7 @@ import { readGrid } from './grid.ts'
 import { colLet } from './places.ts'
 import type { PlannedRow } from './plan.ts'
 
-/** `lines`: what the report says of the check. `ok`: whether everything is there. */
+/** Checks whether the workbook holds all that was written into it (`ok`). `lines`: what the report says of that. */
 export function readBack(
   book: WorkBook,
   { adds, fills, added }: Pick<Decision, 'adds' | 'fills' | 'added'>,
@@ -26,7 +26,7 @@ export function readBack(
   const foundColumns = added.filter(({ col, name }) =>
     grid?.headers.some(heading => heading.col === col && upc(heading.part) === upc(name)),
   )
-  /** For each part that was filled in, whether its figures are there. */
+  /** For each part that was added to a call which the card had already: whether its figures are there. */
   const filled = fills.flatMap(({ row, cells }) => cells.map(isThere(row)))
   const foundCount = filled.filter(Boolean).length
 

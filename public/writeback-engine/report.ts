@@ -2,7 +2,10 @@
 import type { Decision } from './decide.ts'
 import { colLet } from './places.ts'
 
-/** `near`: how many days apart two calls may be and still be taken for one. `dry`: the update only tells what it would write. */
+/**
+ * The report's sentences about one card. `near`: how many days apart two calls may be and still be taken for one. `dry`: the update only tells what
+ * it would write.
+ */
 export function linesOf(
   { callsElsewhere, held, hidden, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
   near: number,

@@ -38,7 +38,7 @@ const SIG_EOCD = 0x06054b50
 const SIG_CEN = 0x02014b50
 const SIG_LOC = 0x04034b50
 
-/** Marks entries whose size is only told after their bytes. Entries that are written here have it before them. */
+/** Marks entries whose size is only told after their bytes. In entries that are written here, the size stands before the bytes. */
 const descriptorFlag = 8
 /** The usual way to pack. The only other one that is read is 0: not packed. */
 const deflateMethod = 8

@@ -5,7 +5,7 @@ import { $, draw, html } from '../theme/index.ts'
 import { problemOf, run, type Card } from './run.ts'
 import { page } from './state.ts'
 
-/** The device's database that remembers the folder, and the one table in it. */
+/** The device's database that remembers where somebody keeps the Excel cards, and the one table in it. */
 const FOLDER_DB = 'rn-cards'
 const FOLDER_STORE = 'folder'
 

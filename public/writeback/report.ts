@@ -34,7 +34,7 @@ function toneOf(line: string): string {
   return /^HELD|NO ROOM|NOT written/.test(line) ? 'gold' : ''
 }
 
-/** `visits`: how many calls were read for the update, from the day `from` on. */
+/** Shows what the update did to each card. `visits`: how many calls were read for it, from the day `from` on. */
 export function showResult(outcomes: Outcome[], { visits, from }: { visits: number; from: string }): void {
   const territory = $<HTMLSelectElement>('terr').selectedOptions[0]?.text ?? 'Territory'
   $('ran').textContent = `${territory} · ${counted(visits, 'visit')} worked in Fieldhand since ${usDate(from)}.`

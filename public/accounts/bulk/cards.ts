@@ -10,14 +10,14 @@ import { cardConflicts, type SettingConflict } from './settings.ts'
 /** A file that is not imported, or a card of it. `skip`: why. */
 interface SkippedFile {
   file: string
-  /** The store on the card; missing if the whole file is skipped. */
+  /** The name of the store on the card; missing if the whole file is skipped. */
   name?: string
   skip: string
 }
 
-/** A card that can be imported, and what was chosen for it in the review. */
+/** A card that can be imported, and what the person has chosen for it before the import. */
 export interface ReviewedCard extends CardReading {
-  /** Never set. For a file or a card that isn't imported, it says why (`SkippedFile`). */
+  /** Never set here. In `SkippedFile` it says why a file or a card isn't imported. */
   skip?: undefined
   file: string
   /** The id of the account or request that the card makes, so that sending it again makes no second one. */
@@ -39,11 +39,9 @@ export interface ReviewedCard extends CardReading {
   list: string | null
   /** The id of the price list that the account has already. */
   listOnFile: string | null
-  /** Whether the account number was typed in the review, and not read from the card. */
+  /** Whether the account number was typed on the page, and not read from the card. */
   noTyped: boolean
-  /**
-   * Whether the card's settings and contacts are to replace those on file. The account number is only replaced by one that was typed in the review.
-   */
+  /** Whether the card's settings and contacts are to replace those on file. The account number is only replaced by one that was typed on the page. */
   replace: boolean
   /**
    * Whether the card is of an earlier year and its store is set up already. Then only its calls are imported, unless somebody chooses all of it
@@ -77,7 +75,7 @@ export interface OnFile {
   lists: (typeof page)['LISTS']
   /** The id of the open territory. */
   territory: string | undefined
-  /** Whether a workbook is of an earlier year, and the account is set up already. */
+  /** Whether only a workbook's calls are imported, because it is of an earlier year and the account is set up already. */
   bringsOnlyCalls: (account: string, age: Age) => boolean
 }
 
@@ -155,7 +153,7 @@ export const newerOf = (row: ReviewedCard, rows: ReviewRow[]): ReviewedCard | un
     .filter(({ use, age }) => use && byAge(age, row.age) > 0)
     .toSorted((one, other) => byAge(other.age, one.age))[0]
 
-/** Whether a card brings more than its calls. */
+/** Whether more of a card is imported than its calls. */
 export const isTakenWhole = (row: ReviewedCard, rows: ReviewRow[]): boolean => row.isWhole && !newerOf(row, rows)
 
 /** Whether somebody may choose to import more of a card than its calls. */
@@ -186,7 +184,7 @@ export function skipIfCopy(row: ReviewRow, _: number, rows: ReviewRow[]): Review
   if (meant) return { file, name, skip: copyWords(meant) }
   const isSame = (each: ReviewedCard) =>
     (!age.year || each.age.year === age.year) && custKey(each.card.account_no) === customerNumber
-  // The proper workbook of the store that this copy still names.
+  // Another workbook of the same store, with a file that is named after it. If there is one, this workbook is only a copy.
   const own = otherWorkbooksOf(row, rows).find(each => isOwn(each) && isSame(each))
   return own ? { file, name, skip: `that is ${own.file}: correct this file's name, or its Info Sheet` } : row
 }
@@ -241,7 +239,7 @@ export function toggleTwin(row: ReviewedCard, onFile: OnFile): void {
   assign(row, priceListsFor(row.card, row.exists, onFile), ageFlags(row, row.exists, onFile))
 }
 
-/** Looks again for a card's account: somebody else, or another card, may have made one of that name since it was read. */
+/** Looks again for a card's account: since the card was read, somebody else, or another card, may have made one of that name. */
 export function findAccountAgain(row: ReviewedCard, onFile: OnFile): void {
   if (row.exists || !onFile.accounts.some(({ name }) => norm(name) === norm(row.name))) return
   const found = accountOf(row, row.file, onFile)

@@ -1,4 +1,5 @@
-// A card's row in the review: what it becomes, what it lacks, and which of its values are not taken because the account has others.
+// A card's row in the list that the page shows before an import: what the card becomes, what it lacks, and which of its values are not taken because
+// the account has others.
 import { custKey, unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { accountChanges, accountChangeWords, mergeSpiff, peopleGone, personOf } from '../people/roster.ts'

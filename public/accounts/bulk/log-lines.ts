@@ -9,7 +9,10 @@ import type { Imported } from '../runsheet/visits.ts'
 
 const commaList = (parts: string[]) => parts.join(', ')
 
-/** Says how many shelf lines were imported and priced, what was removed, and which parts have kept their incentives (`held`). */
+/**
+ * Says how many shelf lines were imported and priced, what was removed, and which parts have kept their incentives, because this login can't change
+ * them without approval (`held`).
+ */
 export function shelfNotes(
   { shelf, priced, unpriced }: Pick<CardReading, 'shelf' | 'priced' | 'unpriced'>,
   { gone, held }: ShelfImport,
@@ -67,7 +70,7 @@ export const oddNotes = ({ odd = [] }: ReadingNotes): string[] =>
 
 export const dateNotes = (dates: ReadingNotes): string[] => [...readNotes(dates), ...oddNotes(dates)]
 
-/** Says how many past calls were new, completed, or on file already. */
+/** Says how many past calls were new, how many on file got something that they lacked, and how many stay as they were. */
 export function visitNote({ added, repaired, skipped }: Imported, dates: ReadingNotes): string {
   const parts = [
     added && counted(added, 'past visit'),

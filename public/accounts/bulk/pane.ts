@@ -1,4 +1,4 @@
-// The pane that imports runsheets. Whole folders are dropped there, read, and then reviewed.
+// The pane that imports runsheets. Whole folders are dropped there and read, and the person checks what was found before anything is written.
 import { acceptFiles, boxOf, foldersOf, tell } from '../../page/index.ts'
 import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
@@ -52,7 +52,7 @@ async function readAccountData(): Promise<void> {
   clearInterval(counter)
 }
 
-/** Adds what was read from a dropped file to the review. */
+/** Adds what was read from a dropped file to the list that the person checks before the import. */
 function addToReview(dropped: File, { cards, equipment, skip }: FileReading): void {
   const file = dropped.name
   // A workbook without calls may lie in a folder that tells its year.

@@ -74,7 +74,10 @@ function paintHint(at: HTMLElement): void {
         : name
 }
 
-/** Listens for answers about unknown part numbers. Called once for each review: the element around the questions stays when they are redrawn. */
+/**
+ * Listens for answers about unknown part numbers. Called once each time the list of cards is drawn as a whole: the element around the questions stays
+ * when they are redrawn.
+ */
 export function wireUnknownParts(): void {
   const host = $('unknownParts')
   host.addEventListener('input', ({ target }) => {

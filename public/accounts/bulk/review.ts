@@ -1,4 +1,4 @@
-// The review of runsheets that somebody imports: a row for each store's card, and what can be chosen there before anything is written.
+// The list of runsheets that somebody imports: a row for each store's card, with what can be chosen there before anything is written.
 import { boxOf, tell } from '../../page/index.ts'
 import { $, assign, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -104,7 +104,7 @@ function drawEffects(): void {
   }
 }
 
-/** Redraws those parts of the review that depend on more than one card. */
+/** Redraws those parts of the page that depend on more than one card. */
 function drawShared(): void {
   drawUnknownParts()
   drawEffects()
@@ -118,7 +118,7 @@ function drawRows(): void {
   drawShared()
 }
 
-/** Draws the whole review of the dropped files. `clear`: what the button “Choose different files” does. */
+/** Draws all that was read from the dropped files. `clear`: what the button “Choose different files” does. */
 export function renderCards(clear: () => void): void {
   draw($('bulkOut'), html`${bulk.CARDS.length > 0 && cardReview()}${renderEquipment()}`)
   wireEquipment()
@@ -143,7 +143,7 @@ export function renderCards(clear: () => void): void {
   $('bulkImport').addEventListener('click', () => void pressImport())
 }
 
-/** Imports the ticked cards. The review is locked meanwhile, so that it shows what is written. */
+/** Imports the ticked cards. Their rows are locked meanwhile, so that they show what is written. */
 async function pressImport(): Promise<void> {
   if (bulk.isBusy) return tell('bulkMsg', 'Wait until the machines are imported.', 'busy')
   const lockedParts = ['cardRows', 'unknownParts', 'noLists', 'olderCards'].map(id => $(id))

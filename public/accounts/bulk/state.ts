@@ -8,7 +8,7 @@ import type { UnknownPart } from './parts.ts'
 
 /** All that the import of cards knows. */
 export const bulk = {
-  /** A row of the review for each card, and for each file that is skipped. */
+  /** What the page lists before the import: a row for each card, and for each file that is skipped. */
   CARDS: [] as ReviewRow[],
   /** The workbook of lent machines among the dropped files. If there were several, it is the last one. */
   EQUIP: null as EquipmentReview | null,
@@ -18,7 +18,7 @@ export const bulk = {
   MADE: [] as KnownAccount[],
   /** The ids of the accounts whose settings this import has written. */
   SETTLED: new Set<string>(),
-  /** The settings on file as the review showed them, by the account's id. */
+  /** The settings on file as the page showed them before the import, by the account's id. */
   SEEN: page.SETTINGS,
   /** Whether files are being read, or something is being written. Files that are dropped meanwhile are refused. */
   isBusy: false,

@@ -72,7 +72,7 @@ export async function makeAccount(row: ReviewedCard): Promise<string | null> {
 
 /**
  * Which of the card's settings are written, and which stay as somebody has set them (`keptNames`). `stored`: the settings on file now. What has
- * changed there since the review is never replaced, because nobody here has seen it.
+ * changed there since the page showed them is never replaced, because nobody here has seen it.
  */
 function settingsToWrite(
   row: ReviewedCard,
@@ -92,7 +92,7 @@ function settingsToWrite(
       (conflict.k === 'account_no' ? !row.noTyped : !row.replace || isHeldBack(conflict)),
   )
   for (const { k } of keptConflicts) delete settings[k]
-  // Whether somebody has given the account another price list since the review.
+  // Whether somebody has given the account another price list since the page showed which one it has.
   const isListNews = !!settings.price_list_id && !!stored?.price_list_id && stored.price_list_id !== row.listOnFile
   if (isListNews) delete settings.price_list_id
   return {

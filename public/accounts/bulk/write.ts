@@ -151,7 +151,7 @@ export async function runImport(): Promise<void> {
   $('bulkBanner').hidden = true
   $('bulkLog').replaceChildren()
   bulk.SEEN = page.SETTINGS
-  // What is on file is read again: the review may have been open for an hour.
+  // The accounts on file are read again: the page may have read them an hour ago.
   await loadList()
   if (!page.LIST_READ)
     return tell('bulkMsg', 'The accounts could not be read, so nothing was imported. Try again when you have signal.')

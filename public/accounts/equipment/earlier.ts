@@ -19,8 +19,8 @@ export function noteSent(what: keyof Register, id: string | null): void {
 }
 
 /**
- * Whether the form may open for a new machine, agreement or receipt. If the one that was sent last was saved after all, the card says so instead.
- * While nobody knows, the form stays shut.
+ * Whether the form may open for a new machine, agreement or receipt. If the last one got no answer, but was saved, the card says so instead. While
+ * nobody knows whether it was saved, the form stays shut.
  */
 export async function mayOpenNew(what: keyof Register): Promise<boolean> {
   const lastSent = sentIds.get(what)
@@ -38,7 +38,7 @@ export async function mayOpenNew(what: keyof Register): Promise<boolean> {
   return !hasLanded
 }
 
-/** Tells the person if the machine, agreement or receipt that was sent last was saved after all. Returns whether it was. */
+/** Tells the person if the machine, agreement or receipt that was sent last was saved, although no answer came. Returns whether it was. */
 export function sayIfSaved(what: keyof Register, register: Register): boolean {
   const hasLanded = register[what].some(({ id }) => id === sentIds.get(what)?.id)
   if (hasLanded) eqSay(savedAfterAll[what], 'ok')

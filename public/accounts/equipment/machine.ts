@@ -22,7 +22,7 @@ async function saveFields(machine: Machine, values: Partial<Pick<Machine, Field 
   const why = refusal(answer, 0)
   // The field that somebody else has changed meanwhile, with the value that it has now.
   const [other] = answer.others ?? []
-  // The machines may have been read again meanwhile, so this one is looked up.
+  // The machines may have been read again meanwhile, so the change is noted on the record that the page has of this machine now.
   if (why === null || other)
     assign(machineWith(id) ?? machine, other ? { [other.field]: other.stands ?? null } : values)
   return { why, isOthers: !!other }
@@ -68,12 +68,12 @@ function markUnsaved(): void {
   }
 }
 
-/** Saves a box that was left. The card isn't redrawn for that, because the cursor is in the next box by now. */
+/** Saves what was typed in a box that somebody has left. The card isn't redrawn for that, because the cursor is in the next box by now. */
 export function saveMachineField(machine: Machine, field: Field, text: string): Promise<unknown> {
   const key = `${machine.id} ${field}`
   const save = async () => {
     const value = text.trim() || null
-    // After a save without an answer, nobody knows which text is stored. So the text is sent again even if the page knows the same.
+    // After a save without an answer, nobody knows which text is stored. So the text is sent again, even if it is the one that the page has read.
     if (value === (machine[field] || null) && !unsavedTexts.has(key)) return
     unsavedTexts.set(key, text)
     eqSay('Saving…', 'busy')

@@ -25,7 +25,7 @@ async function equipLocations(): Promise<Location[]> {
   return data ?? []
 }
 
-/** Choices that are no location: the machine was at the store already; and the store has bought it. */
+/** Choices that stand for no stock location. `NONE`: the machine was at the store already. `OWNED`: the store has bought it. */
 const NONE = 'none'
 const OWNED = 'owned'
 

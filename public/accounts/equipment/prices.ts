@@ -4,10 +4,10 @@ import { money } from '../../session/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, settingsOf } from '../state.ts'
 
-/** The request that reads the distributor and its rules, under way or answered; undefined before the first one, and after a failure. */
+/** The request that reads the distributor's name and settings, under way or answered; undefined before the first one, and after a failure. */
 let distributorRead: ReturnType<typeof readLetterhead> | undefined
 
-/** The distributor with its rules, read only once. After a failure the next call reads again. */
+/** The distributor's name and settings, read only once. After a failure the next call reads again. */
 export async function equipDistributor(): Promise<{ dist: Distributor; error: string | null }> {
   const read = await (distributorRead ??= readLetterhead(page.ME?.distributor_id ?? ''))
   if (read.error) distributorRead = undefined

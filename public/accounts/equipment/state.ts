@@ -54,7 +54,7 @@ export async function takeRegister(account: string, { machines, agreements, rece
     EQUIP_ROWS: indexes.size ? machines.toSorted((a, b) => indexOf(a) - indexOf(b)) : machines,
     AGREEMENTS: agreements,
     RETURNS: receipts,
-    // If the machine has come back meanwhile, the question for its day is closed. Otherwise it would show again once that return is undone.
+    // If the machine has been returned meanwhile, its line no longer asks for the day. Otherwise it would ask again once that return is undone.
     EQUIP_RETURNING: asking && !asking.removed_on ? asking.id : null,
   })
   await changed('register')

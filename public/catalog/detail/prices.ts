@@ -54,7 +54,7 @@ const pricesHeading = (product: Product) => {
  */
 export const useKeypad = () => rnKeypad.claim($('form'), 'input[type=number]')
 
-/** Draws the prices. While they are not read there are no boxes: a price that is typed then would hide the one on file. */
+/** Draws the prices. Until they are read there are no boxes: if somebody typed into a blank one, the price on file would not be shown. */
 export function drawPrices(): void {
   const { SEL, PRICES, LISTS } = page
   if (!SEL) return

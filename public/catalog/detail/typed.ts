@@ -28,7 +28,10 @@ export interface ProductForm {
   kit: KitLine[]
 }
 
-/** The form as one text, to tell whether there is unsaved work. Kind, report line and prices are left out: they may be dropped without a question. */
+/**
+ * The form as one text, to tell whether there is unsaved work. The product's kind, its name in reports and its prices are left out: if only these
+ * were changed, nobody is asked before the changes are lost.
+ */
 export function detailSnapshot({
   part_short,
   description,

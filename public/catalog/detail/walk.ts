@@ -41,7 +41,7 @@ async function saveAndGoOn(): Promise<void> {
   }
 }
 
-/** Answers whether the next product is open. */
+/** Saves the product, and opens the next one. Answers whether the next one is open. */
 async function saveAndNext(): Promise<boolean> {
   isEnterPressed = true
   await page.SAVING

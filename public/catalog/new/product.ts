@@ -19,8 +19,8 @@ let id = ''
 /** The product as this dialog has saved it. If its prices fail, the next press writes only what was changed since. */
 let sent: Partial<Product> | null = null
 /**
- * All start dates that were sent. If a press got no answer, its prices may be on file. If somebody then changes the date, the next press deletes
- * those of the old date.
+ * All start dates with which this dialog has sent prices. If no answer came, the prices may be on file. If somebody then changes the date, the next
+ * save deletes those of the old date.
  */
 let sentDays = new Set<string>()
 

@@ -27,8 +27,8 @@ export interface Columns {
   /** The columns that a blank cell in the workbook never empties. */
   KEEP_COLS: Column[]
   /**
-   * Whether kit contents are written at all. The column of contents may only repeat a product's description. If the workbook has no column of
-   * descriptions, nobody can tell.
+   * Whether kit contents are written at all. The column of contents may only repeat a product's description. Without a column of descriptions nobody
+   * can tell, so the contents on file stay.
    */
   judgesKits: boolean
 }
@@ -207,7 +207,7 @@ export function membershipRows(
   const corporatePrices = new Map(
     [...parsed.oem].flatMap(([part, prices]) => [upper(part), productIds.get(part)].map(key => [key, prices] as const)),
   )
-  /** How many prices are written again, how many parts are new on a list, and how many prices stay as they are. */
+  /** How many prices replace one that is in force, how many parts are new on a list, and how many prices stay as they are. */
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const rows: Insert<'rn_price_list_items'>[] = []
   for (const [listName, members] of parsed.lists) {

@@ -114,7 +114,7 @@ async function pricePlan(
   // If no prices are imported, the plan only tells which incentives would end.
   if (!members.some(({ advi, tech }) => parsed.withPricing || advi === null || tech === null)) return null
   const day = parsed.withPricing ? parsed.priceFrom : rnToday()
-  /** The prices in force on that day, if they were read before. */
+  /** The prices in force on `day`, if they were read before. */
   const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }
   const prices = known || (await readInForce(day))
   if (!prices.error) page.IN_FORCE = { day, prices: prices.data }

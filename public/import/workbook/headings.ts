@@ -75,7 +75,7 @@ const kindOf = (heading: string): Key | undefined => {
 export function headingsFrom(row: Cell[], first: string[], current: string[]): string[] | null {
   /** Whether the row has a heading such as "Part #" in the column of the part numbers. `before`: the heading above. */
   const isPart = (before: string, i: number) => HDR.part_no.test(before) && isPartHeading(textIn(row[i]))
-  /** The texts in the row. Over the part numbers, the heading from above stands for the new one. */
+  /** The texts in the row. If the row has another heading over the part numbers, that of the table above is kept. */
   const texts = current.map((before, i) => (isPart(before, i) ? before : textIn(row[i])))
   /** What the row's texts mean as headings. */
   const named = new Set(texts.map(kindOf))
@@ -95,7 +95,7 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
 export interface Columns {
   /** The place of each column, by what it holds. Places are counted from 0. */
   at: Map<Key, number>
-  /** The heading over the price, null where none is known, and others that could be meant. */
+  /** `read`: the heading of the column that the price is read from; null if there is none. `others`: other headings that sound like a price. */
   price: { read: string | null; others: string[] } | null
   /** The columns with the prices of earlier years, the latest first. */
   earlier: number[]

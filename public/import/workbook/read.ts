@@ -36,7 +36,7 @@ export interface Product {
   part_short: CellValue<string>
   description: CellValue<string>
   category: CellValue<string>
-  /** What the workbook says about the contents. */
+  /** What the workbook says that the product contains, in the workbook's own words. */
   contains_raw: CellValue<string>
   is_kit: boolean
   size: CellValue<string>
@@ -279,7 +279,7 @@ function readList(
   /** How many parts the list has from other tabs. */
   const before = members.size
   for (const [i, row] of tab.rows.entries()) {
-    // Lists that are side by side on the tab follow each other here. Each begins under the first headings.
+    // Lists that are side by side on the tab follow each other here. Each begins with the headings of the tab's first table.
     if (i % tab.height === 0) [headings, columns] = [tab.headings, first]
     const newHeadings = headingsFrom(row, tab.headings, headings)
     if (newHeadings) {

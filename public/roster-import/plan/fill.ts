@@ -26,7 +26,7 @@ export async function fillIn({ person }: PlanEntry, row: Person): Promise<boolea
 
   const now = await table().select(rosterColumns).eq('id', row.id).maybeSingle()
   if (now.error) throw new Error(now.error.message)
-  // What is blank even now. If it is the same as before, this login may not change the person.
+  // What is blank on file after the attempt to fill it in. If that is the same as before, this login may not change the person.
   const stillBlank = now.data && !now.data.retired_at ? fillsOf(now.data, person.data) : {}
   if (!Object.keys(stillBlank).length) return true
   return JSON.stringify(stillBlank) !== JSON.stringify(fills) && fillIn({ person } as PlanEntry, now.data!)

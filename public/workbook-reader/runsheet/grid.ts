@@ -45,7 +45,7 @@ function headingsOf(rows: Rows, partAt: PartAt): Pick<GridLayout, 'heads' | 'col
   return { heads, columns }
 }
 
-/** Finds the columns of the dates: by their headings, or else by what is below. Month, day and year are side by side, before the parts. */
+/** Finds the columns of the dates: by their headings, or else by what is below. Month, day and year are side by side, to the left of the parts. */
 function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'dates' | 'areDatesSure'> {
   const columnsBefore = Array.from({ length: first - 1 }, (_, i) => i + 1)
   const headedColumn = (name: RegExp) => columnsBefore.find(column => name.test(cell(rows, heads, column)))
@@ -152,7 +152,7 @@ const isDayFirst = (value: Cell | undefined): boolean =>
 /** Whether a cell says a date that can't be misread, such as 2026-02-06 or Feb 6, 2026. */
 const isSpelled = (value: Cell | undefined): boolean => typeof value === 'string' && /^\d{3}|\p{L}{3}/u.test(value)
 
-/** Whether the words in the places of a week, a month, a day and a year were meant for a date. */
+/** Whether the words in the columns of the week, the month, the day and the year were meant for a date. */
 function isDateLike([week, ...parts]: string[]): boolean {
   const words = [week!, ...parts]
   return (
@@ -220,7 +220,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
       return value !== null && !isWord(value)
     })
   const isLabelled = (row: number) => (rows[row - 1] ?? []).slice(0, columns[0]!.column - 1).some(writtenIn)
-  /** Whether a row is a sum. Below the calls, any row with words or figures before its parts is taken for one. */
+  /** Whether a row is a sum. Below the calls, any row with words or figures to the left of the parts is taken for one. */
   const isSummed = (row: number) => addsUp(row) || (row > lastDated && isLabelled(row))
 
   const fillsOf = (row: number): number | null => {
@@ -242,8 +242,8 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
 
   const wordsOn = (row: number) => datePlaces.map(place => writtenIn(rows[row - 1]?.[place]))
   /**
-   * Whether a row below a sum holds nothing but the results of the template's formulas: they take the sum for a count, and subtract it from the stock
-   * level.
+   * Whether a row below a sum holds nothing but the results of the runsheet template's formulas: they take the sum for a count, and subtract it from
+   * the stock level.
    */
   const isBelowSum = (row: number) =>
     addsUp(row - 1) &&

@@ -71,7 +71,7 @@ export function runsheetsIn({ SheetNames }: { SheetNames: string[] }): string[] 
   /** Whether a word is "runsheet", a number or a month. */
   const isWhen = (word: string) => word === 'runsheet' || /\d/.test(word) || monthOf(word) > 0
   const found = SheetNames.filter(name => wordsOf(name).includes('runsheet') && wordsOf(name).every(isWhen))
-  // If all these tabs have a number in their names, each belongs to another store of a chain, and the workbook isn't read as that of one store.
+  // If each tab that was found has a number in its name, each belongs to another store of a chain, and the workbook isn't read as that of one store.
   return found.every(name => wordsOf(name).some(word => /^\d+$/.test(word))) ? [] : found
 }
 

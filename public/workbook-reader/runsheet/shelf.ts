@@ -35,7 +35,7 @@ export interface Shelf {
   items: CardLine[]
   /** Parts that are listed more than once. */
   repeats: string[]
-  /** Service names with several lines: only the first one is kept. */
+  /** Names of services that have several lines in their cell: only the first line is kept. */
   trimmed: string[]
   /** Figures and part numbers that can't be read, by tab and row. */
   unread: string[]
@@ -65,7 +65,8 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [], unread: [] }
   const figureAt = figuresOn(rows, 'Set Up Sheet', shelf.unread)
   const nameAt = namesOn(rows, 'Set Up Sheet', shelf.unread)
-  // These columns are found by their headings only, and not by their places: if one is missing, another column is in its place.
+  // The columns of gallons, retail prices and quarts are found by their headings only, and not by their places: if one is missing, another column is
+  // in its place.
   const columnReader = (unit: Unit, isIt: (heading: string) => boolean) => {
     const at = headings.findIndex(isIt)
     return (row: number) => (at < 0 ? null : aboveZero(figureAt(row, at + 1, unit)))

@@ -38,7 +38,7 @@ export interface CardVisit {
 export interface Visits {
   ok: true
   visits: CardVisit[]
-  /** How many parts the grid has columns for. */
+  /** For how many parts the runsheet has a column. */
   columns: number
   /** `odd`: rows that are left out, because nobody can tell their date. `fixed`: rows whose mistyped year was put right. */
   odd: string[]
@@ -92,7 +92,7 @@ type Reading =
   | Visits
   | (Unread &
       Partial<Pick<Visits, 'odd' | 'aside'>> & {
-        /** If no call on the grid can be read: a day that tells which year the grid is for. */
+        /** If no call on the runsheet can be read: a day that tells which year the runsheet is for. */
         day?: string
       })
 
@@ -182,17 +182,17 @@ function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
     weeks.some(week => week <= weekOf(call)) && weeks.some(week => week >= weekOf(call))
   /** Whether both tabs have calls in this call's week. */
   const isKept = (call: CardVisit) => weeks.includes(weekOf(call))
-  // Between the first and the last week that both tabs have, a call that only the copy has isn't added: it was corrected or taken off on the other
-  // tab. But if the other tab lacks the weeks of at least half of the copy's calls there, somebody has made room for new ones, and the old calls are
-  // added.
+  // The other tab may be an older copy. Then, between the first and the last week that both tabs have, a call that only the copy has isn't added: it
+  // was corrected or taken off on the first tab. But if the first tab lacks the weeks of at least half of the copy's calls there, somebody has made
+  // room for new ones, and the old calls are added.
   const isCleared = more.filter(isKept).length * 2 <= more.filter(isBetween).length
   const isKnown = (call: CardVisit) => isAmong(there)(call) || (isCleared ? isKept(call) : isBetween(call))
   /** The calls of the other tab that are added. */
   const added = more.filter(call => !isKnown(call))
   /** Calls of the other tab that are left out, although they say something else than those that were read before. */
   const otherwise = more.filter(call => isKnown(call) && !isAmong(there, saysSame)(call))
-  // What can't be read on a copied tab isn't reported, because it was corrected on the other tab since. But a copy that adds calls is reported in
-  // full.
+  // If the other tab is a copy, what can't be read there isn't reported, because it was corrected on the first tab since. But a copy that adds calls
+  // is reported in full.
   const both = isCopy && !added.length ? [one] : [one, other]
   const odd = both.flatMap(read => read.odd ?? [])
   const aside = both.flatMap(read => read.aside ?? [])

@@ -4,7 +4,7 @@ import type { StoreTab } from '../../../workbook-reader/equipment.ts'
 import type { Account, Settings } from '../../state.ts'
 
 export interface MatchedTab extends StoreTab {
-  /** Whether the tab's name ends in a car maker's, such as GM. The review then marks the tab "OEM". */
+  /** Whether the tab's name ends in a car maker's, such as GM. The page then marks the tab "OEM". */
   oem: boolean
   /** By what the accounts were found; null if none was. */
   matched_on: 'name' | 'customer number' | null

@@ -1,4 +1,4 @@
-// The review of a workbook of lent machines, tab by tab, and its import.
+// Shows a workbook of lent machines, tab by tab, before it is imported, and imports it.
 import { batches, forIds, isLive, NO_SIGNAL, rnFetchAll } from '../../../data/index.ts'
 import { client, tell, withButtonOff } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
@@ -101,7 +101,9 @@ const drawCount = () => {
   if (bulk.EQUIP) $('equipCount').textContent = machineCountWords(bulk.EQUIP)
 }
 
-/** Listens for choices in the review of machines. Called each time this review is drawn, because its element is a new one then. */
+/**
+ * Listens for choices in the list of machines that wait to be imported. Called each time the list is drawn, because its element is a new one then.
+ */
 export function wireEquipment(): void {
   if (!bulk.EQUIP) return
   const host = $('equipReview')

@@ -55,7 +55,7 @@ export async function showPaper(kind: PaperKind, paper: MachinePaper, words = ''
   tell('paperMsg', words, 'ok')
   const inked = isInked(paper)
   $('paperClear').hidden = !inked
-  // There is nothing to sign if somebody has taken the last machine off meanwhile.
+  // There is nothing to sign if somebody has meanwhile taken the last machine off the agreement or receipt.
   $('paperSign').hidden = inked || !machinesOn(kind, paper).length
   assign(onScreen, { AGR_SHOWING: paper, AGR_KIND: kind })
   document.body.classList.add('rnPrintSheet')

@@ -24,7 +24,7 @@ interface Signing {
   paper: MachinePaper
   /** The machines as they were on the screen, with only the figures that the person signs for. */
   seenMachines: Partial<Machine>[]
-  /** When Save was first pressed. If the answer was lost and it is pressed again, the database knows the signature by this. */
+  /** When Save was first pressed. If the answer was lost and Save is pressed again, the database recognizes the signature by this time. */
   at?: string
 }
 
@@ -141,7 +141,7 @@ async function clearSignature(kind: PaperKind, paper: MachinePaper): Promise<voi
     return showPaper(kind, data)
   }
   if (error && status) return tell('paperMsg', `Could not clear it: ${error.message}`)
-  // The signature may be off already, and only the answer was lost.
+  // The signature may have been taken off already, and only the answer was lost.
   const now = await readRegister(paper.account_id)
   if (!now.data)
     return tell(
