@@ -8,7 +8,7 @@ import type { SheetSales } from './sheet.ts'
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'> & { archived_at?: string | null }
 
-/** A document with its sums. `billed_total`: as invoiced. `cost_total`: the distributor's share of that. */
+/** A document with its sums. `billed_total`: as invoiced. `cost_total`: that without the incentive, which goes to the store's people. */
 export type Doc = Pick<
   Row<'rn_invoice_summary'>,
   | 'id'

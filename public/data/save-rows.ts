@@ -190,7 +190,7 @@ function rowToSend<Name extends keyof Tables>(
     .filter(([, { isChanged }]) => !now || isChanged)
   if (!there.isChanged && !(now && boxes.length)) return undefined
 
-  /** The states in which the row may be on file, as far as the form knows. */
+  /** The states in which the row may be on file: several if an earlier save got no answer. In any other, somebody else has changed it. */
   const seen = statesOf(
     boxes.filter(([field]) => knownFields === null || field in (knownFields ?? {}) || before?.has(field)),
   )
@@ -347,6 +347,7 @@ export async function amendRow<Name extends keyof Tables>(
   const columns = Object.keys({ ...row.key, ...row.now }).join()
   /** Reads the row, if it still has the status in `key`. */
   const reading = () => rows().select(columns).match(row.key) as unknown as PromiseLike<Saved<Name>>
+  // A row that was deleted on the form has no `changes`. It isn't deleted here, only read.
   if (!sent?.row.changes) return reading()
   /** `seen`: the states in which the row may be on file. */
   const { changes, seen } = sent.row

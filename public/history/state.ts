@@ -10,7 +10,7 @@ export type Metric = 'purchases' | 'revenue'
 export type Direction = 'up' | 'down' | 'new' | 'lapsed'
 
 interface YearRow {
-  /** The dealer's key. */
+  /** The dealer's key: the territory's code, a "|", and the name as the old runsheets spell it. */
   dealer: string
   /** The code of the territory that looks after the dealer now. */
   territory_code: string | null

@@ -53,7 +53,7 @@ export function drawUnknownParts(): void {
 /** The unknown part number that a row asks about. */
 const partAt = (at: HTMLElement): UnknownPart => bulk.UNKNOWN.get(at.dataset.part!)!
 
-/** Shows which product the typed part number stands for, and whether the spelling on the card may become its short name. */
+/** Shows which product the typed part number stands for, and whether the Excel card's spelling may become that product's short name. */
 function paintHint(at: HTMLElement): void {
   const entry = partAt(at)
   const [hint, tick] = [at.querySelector('.hint')!, at.querySelector<HTMLInputElement>('.tick input')!]

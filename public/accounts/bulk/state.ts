@@ -24,7 +24,7 @@ export const bulk = {
   isBusy: false,
 }
 
-/** What cards are compared with: the accounts that the page knows, and those that this import has made. */
+/** What cards are compared with: all that the page knows of the accounts, and the accounts that this import has made. */
 export const onFile = (): OnFile => ({
   accounts: [...page.ALL, ...bulk.MADE],
   settings: page.SETTINGS,

@@ -150,7 +150,7 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
   return [...untouched, ...current]
 }
 
-/** A person on file, with what tells whether they are retired, and by whom. */
+/** A person on file. If they are retired, `source` tells how: `spiff-tab` by the import of a workbook, `manual` by hand. */
 type StoredPerson = Pick<Person, 'id' | 'source' | 'retired_at'>
 
 /**

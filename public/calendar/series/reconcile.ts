@@ -40,7 +40,7 @@ async function adoptAnchors({ accounts, settings, calls }: Plan<Settings>): Prom
 
 /**
  * The visits that may belong to planned calls for which none is known yet. They are read by store, because a visit keeps the territory that it was
- * made in. A visit that was opened for arrived goods, and that nobody has begun, doesn't count.
+ * made in, even when its store moves to another one. A visit that was opened for arrived goods, and that nobody has begun, doesn't count.
  */
 export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise<Visit[]> {
   const today = rnToday()

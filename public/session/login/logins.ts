@@ -24,7 +24,7 @@ export interface AdminAnswer {
   tempPassword?: string
 }
 
-/** What the edge function is asked to do with a login. `grantable` only asks which roles this login may issue. */
+/** What the edge function is asked to do with a login. `grantable` only asks which roles the person who is signed in may give to new logins. */
 export interface AdminRequest {
   action: 'grantable' | 'create' | 'approve' | 'reset' | 'email' | 'delete'
   [field: string]: string | string[] | null

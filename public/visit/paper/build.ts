@@ -31,7 +31,7 @@ export interface PaperInputs {
   error: string | null
 }
 
-/** The lines of one document. `product_kind`: set for written-off machines (`equipment`) and promotional goods (`promo`). */
+/** The lines of one document. `product_kind`: set if a throw-away account writes off machines (`equipment`) or promotional goods (`promo`). */
 interface DocGroup {
   kind: 'product' | 'oem' | 'credit'
   product_kind?: string

@@ -28,7 +28,7 @@ export interface Special {
 export interface DocKind {
   /** `product` for an invoice, `oem` for an OEM slip, `credit` for a credit memo. */
   kind: string
-  /** `equipment` or `promo` for written-off machines and promotional goods. */
+  /** Set if a throw-away account writes off machines (`equipment`) or promotional goods (`promo`): each kind has an invoice of its own. */
   product_kind?: string | null
   /** The rep has chosen to make this document beside an older one for the same goods. */
   again?: boolean
