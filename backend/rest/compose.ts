@@ -109,7 +109,7 @@ function callRoutine(catalogue: Catalogue, name: string, sent: Call, addValue: A
   /** The request with the function's arguments in its body, wherever they were sent. */
   const withArguments = method === 'GET' ? withBody(sent) : sent
   const ask = readRequest(withArguments)
-  /** What the function `answers`, whether it only `reads`, and the SQL that calls it (`call`) with its arguments (`from`). */
+  /** What the function `answers`, whether it only `reads`, the SQL of its `call`, and the SQL that turns its arguments into columns (`from`). */
   const {
     routine: { answers, reads },
     from,

@@ -211,7 +211,7 @@ export const rnOutbox = {
         for (const job of withRightDates(read.result)) if (!read.result.includes(job)) store.put(job)
       }
     })
-    // No page has to redraw: `all` has given them the corrected dates before.
+    // Pages aren't told of this write: `all` has given them the corrected dates already, so they have nothing to redraw.
     return rnOutbox.all()
   },
   /** The job as it is stored. A wrong clock may have dated it, so call `correctDates` first. */

@@ -201,7 +201,7 @@ async function saveWeek(): Promise<boolean> {
   const lineCount = lines.length + linesInBoxes.length - linesToReplace.length
   // For each earlier save that got no answer, the ids of the lines that it sent.
   const sentBefore = spiff.SENT
-  // Saved lines of an earlier grid that are to be deleted; null if the person has decided not to save.
+  // Payouts to delete because the grid's columns were set up again since they were saved; null if the person has decided not to save.
   let oldGridLines: Line[] | null = []
   if (lineCount) {
     oldGridLines = (await agreesToLeaveOut()) ? await askOldGrid(lines) : null
