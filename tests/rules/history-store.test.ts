@@ -92,7 +92,7 @@ test('services are held against the repair orders of counted days alone', () => 
   const period = { from: '2026-08-25', to: '2026-09-07' }
   const september = { from: '2026-09-01', to: '2026-09-30', orders: 300 }
   const reading = penetration(period, [september], spans)
-  expect(reading).toEqual({ days: 14, counted: 7, orders: 70, services: 21, isPartial: true })
+  expect(reading).toEqual({ days: 14, countedDays: 7, orders: 70, services: 21, isPartial: true })
   expect(rate(reading)).toBe('30%')
   expect(penetration(period, [], spans)).toMatchObject({ orders: null, isPartial: false })
   // No repair orders in these days are a figure, too, but no rate can be worked out from it.

@@ -131,7 +131,7 @@ describe('the lines of an order', () => {
     const asked = {
       territories: [{ name: '12', windows: through(null, null, [7, 0, 0]) }],
       specials: [special({ status: 'fulfilled' })],
-      shelf: new Map(counted.map(qty => ['Z9', qty])),
+      warehouseStock: new Map(counted.map(qty => ['Z9', qty])),
     }
     expect(build(asked)).toMatchObject([{ need, special: 0 }])
   })
