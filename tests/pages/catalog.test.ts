@@ -856,7 +856,9 @@ describe('a special order', () => {
       return lost && call.method === 'DELETE' ? undefined : reply
     })
     await page.getByText('Tap again to withdraw').click()
-    await settles(message).toBe('No signal — nothing was withdrawn.')
+    await settles(message).toBe(
+      'No answer, so it may or may not be withdrawn. Press again when you are back in signal.',
+    )
     lost = false
     await page.getByText('Tap again to withdraw').click()
     expect(await late).toEqual({ withdrawn: true })

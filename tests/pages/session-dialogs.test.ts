@@ -522,7 +522,9 @@ describe('a payment on account', () => {
       return method === 'POST' && path.includes('rn_payments') ? undefined : answer
     })
     await press(page, 'record')
-    await said(page, 'No signal -- nothing was recorded. Try again when you are back in signal.')
+    await said(page, 
+      'No answer, so the payment may or may not be recorded. Press Record again when you are back in signal: it counts only once.',
+    )
     site.line.by()
   }
 
@@ -631,7 +633,7 @@ describe('a payment on account', () => {
       return undefined
     })
     await press(page, 'record')
-    await said(page, 'No signal')
+    await said(page, 'No answer')
     expect(await page.evaluate(() => document.activeElement!.id)).toBe('pass')
   })
 

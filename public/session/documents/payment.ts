@@ -127,7 +127,11 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
       received_by: receivedBy,
     })
     if (data) return { payment: data }
-    return { why: status ? error.message : 'No signal -- nothing was recorded. Try again when you are back in signal.' }
+    return {
+      why: status
+        ? error.message
+        : 'No answer, so the payment may or may not be recorded. Press Record again when you are back in signal: it counts only once.',
+    }
   }
 
   async function record(): Promise<void> {

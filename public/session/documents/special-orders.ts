@@ -193,7 +193,7 @@ export function rnEditSpecialOrder(
     if (gone) return done({ withdrawn: true })
     say(
       !status
-        ? 'No signal — nothing was withdrawn.'
+        ? 'No answer, so it may or may not be withdrawn. Press again when you are back in signal.'
         : (error?.message ??
             'It could not be withdrawn — only the person who asked, before it is decided, or a distributor admin.'),
     )
