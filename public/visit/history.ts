@@ -8,7 +8,7 @@ import { mdOf } from './figures.ts'
 import { accountWith, HISTORY_STEP, page, type PastVisit } from './state.ts'
 
 /** What is read of each past call. */
-const columns = 'id, account_id, visit_date, week_ending, status, updated_at'
+const columns = 'id, account_id, visit_date, week_ending, status, updated_at, unread'
 
 type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' | 'ordered' | 'delivered'>
 

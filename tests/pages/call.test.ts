@@ -463,8 +463,18 @@ test('two who count the same shelf are both told what the other had, whoever sav
   await openStore()
   expect(await words('#sheetSub')).toMatch(/ Rae also saved this call — A1: count 4 \(you had 6\)\.$/)
   await toList()
+  // The Visits list reads only the latest twelve calls of a store, and its past visits read them all.
+  for (let day = 10; day < 23; day++)
+    await aCall(site.backend, main, { visit_date: `2026-01-${day}`, status: 'complete' })
   await page.reload()
-  await settles(told).toBe('Main St. Motors · 10/13 · Rae also saved this call — A1: count 4 (you had 6). Got it')
+  const message = 'Main St. Motors · 10/13 · Rae also saved this call — A1: count 4 (you had 6). Got it'
+  await settles(told).toBe(message)
+  await page.locator('#pickRows [data-past]').first().click()
+  await settles(() => page.locator('#histRows [data-visit]').count()).toBe(14)
+  await page.locator('#v-history .toPick').click()
+  await page.locator('#v-pick.on').waitFor()
+  expect(await told()).toBe(message)
+  await site.backend.sql(`delete from rn_visits where visit_date < '2026-02-01'`)
   await page.locator('#clashList button').click()
   await page.locator('#clashCard').waitFor({ state: 'hidden' })
 
