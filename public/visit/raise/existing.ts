@@ -65,7 +65,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
   const list = open.map(({ kind }) => withArticle[kind] ?? `an ${rnKindWord(kind)}`).join(' and ')
   throw refuse(
     `This call has ${counted(open.length, 'open document')} — ${list}. Finish or void ${
-      open.length > 2 ? 'all three' : several ? 'both' : 'it'
+      open.length > 2 ? `all ${open.length === 3 ? 'three' : open.length}` : several ? 'both' : 'it'
     } before billing the same call again.`,
   )
 }

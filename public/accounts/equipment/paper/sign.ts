@@ -122,7 +122,7 @@ function clearAgreementSign(): void {
     `The signature on this ${kind === 'return' ? 'receipt' : 'agreement'}`,
     '',
     () => clearSignature(kind, paper),
-    html`The agreement stays on file and goes back to unsigned, and the clearing is recorded permanently. Whoever signed it will have to sign again.`,
+    html`The ${kind === 'return' ? 'receipt' : 'agreement'} stays on file and goes back to unsigned, and the clearing is recorded permanently. Whoever signed it will have to sign again.`,
     'will be cleared.',
     'Clear this signature?',
   )
