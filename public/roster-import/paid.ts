@@ -107,10 +107,23 @@ export type Side = 'above' | 'below'
 /** On which side of zero an amount is; null without an amount, and `unread` for words that may say that the payment has come back. */
 function sideOf({ amount }: Line): Side | 'unread' | null {
   // The amount without currency and points: digits, perhaps a sign, and any words.
-  const written = writtenIn(amount).replace(/usd|[^\p{L}\d\p{Pd}−(]/giu, '')
+  const written = writtenIn(amount).replace(/usd?|[^\p{L}\d\p{Pd}−(]/giu, '')
   if (!/[\p{L}1-9]/u.test(written)) return null
   if (/^\d+$/.test(written)) return 'above'
   return /^[\p{Pd}−(]+\d+$|^\d+[\p{Pd}−]$/u.test(written) ? 'below' : 'unread'
+}
+
+/** Words in place of an amount, or beside it, which say that the payment has come back. */
+const returnedWords = /back|bounce|cancel|declin|fail|refund|reject|return|revers|unpaid|void/i
+
+/**
+ * The payments on a tab. If none of its amounts can be read, for instance because the column says how people were paid, amounts count as blank there.
+ * Otherwise nobody on the tab would count as paid. Payments that have come back by what the column says keep those words.
+ */
+function paymentsOn(tab: Tab): Line[] {
+  const lines = linesOf([tab], 'payments')
+  if (lines.some(line => !['unread', null].includes(sideOf(line)))) return lines
+  return lines.map(line => (returnedWords.test(writtenIn(line.amount)) ? line : { ...line, amount: null }))
 }
 
 /**
@@ -157,7 +170,7 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
   const accountOf = accountFinder(tabs)
   // Everybody who was paid, by their key. `home`: the address that stands on a payment.
   const people = new Map<string, Omit<PaidPerson, 'data'> & { home: Address }>()
-  const lines = linesOf(tabs, 'payments')
+  const lines = tabs.flatMap(paymentsOn)
   // On which side of zero the payouts are, if the bank's sheet tells.
   const sideTold = sideOfPayouts(lines)
   // On which side of zero the payouts are; null if nobody can tell.

@@ -5,6 +5,7 @@ import { planOf, type Person } from '../../public/roster-import/plan/plan.ts'
 import { dateOf, payoutOf, zipOf } from '../../public/roster-import/workbook/cells.ts'
 import { tabOf } from '../../public/roster-import/workbook/tabs.ts'
 import type { Cell } from '../../public/session/index.ts'
+import { UNANSWERED } from '../../public/session/workbook/workbook.ts'
 
 const headings = ['Name', 'Account #', 'Date', 'Amount', 'Dealership', 'Name']
 const card = '5555444433332222'
@@ -153,6 +154,39 @@ test('where most may have come back nobody is taken for paid, until somebody say
       ['Bo Ray', 'Cy Dunn'],
     ],
     [['Bo Ray', 'Cy Dunn', 'Ed Poe'], ['Amy Lee']],
+  ])
+})
+
+test.each<[what: string, ...amounts: Cell[]]>([
+  ['formulas without results', { error: UNANSWERED }, { error: '#REF!' }],
+  ['ways to pay', 'ACH', 'Check'],
+  ['words of the bank', '25.00 CR', '8.00 CR'],
+])('a column of amounts that nobody can read leaves out only those that say so: %s', (_, first, second) => {
+  const day = '7/1/2026'
+  const odd: Cell[][] = [
+    ['Amy Lee', card, day, first, 'Alder Ford'],
+    ['Bo Ray', other, day, second, 'Alder Ford'],
+    ['Cy Dunn', null, day, 'Returned 7/3', 'Alder Ford'],
+  ]
+  const readable: Cell[][] = [
+    ['Di Fox', null, day, 'US$ 25.00', 'Alder Ford'],
+    ['Ed Poe', null, day, 'US$ 8.00', 'Alder Ford'],
+    ['Flo Kay', null, day, 'US$ -8.00', 'Alder Ford'],
+    ['Gus Orr', null, day, first, 'Alder Ford'],
+  ]
+  const allReturned: Cell[][] = [
+    ['Hal Pym', null, day, 'returned', 'Alder Ford'],
+    ['Ivy Roe', null, day, 'VOID', 'Alder Ford'],
+  ]
+  const { people, returned, unread } = gather(
+    [odd, readable, allReturned].flatMap(rows => tabs(rows)),
+    '',
+    2026,
+  )
+  expect([people.map(({ name }) => name), returned, unread.map(words => words.split(':')[0])]).toEqual([
+    ['Amy Lee', 'Bo Ray', 'Di Fox', 'Ed Poe'],
+    ['Flo Kay'],
+    ['Cy Dunn', 'Gus Orr', 'Hal Pym', 'Ivy Roe'],
   ])
 })
 
