@@ -595,6 +595,16 @@ test('cells that nobody can read leave the prices that stand, and the preview na
   expect(await of('1900-01-01')).toEqual([...kept, 'P-5: null', 'P-6: 12.6'])
 })
 
+test('older prices that go on are named, a few of many', async () => {
+  await open()
+  const rows: Cells = Array.from({ length: 9 }, (_, i) => [`P-${i}`, 9.5, i ? null : 10])
+  await read({ West: [['Item', '2025 Cost', '2026 Cost'], ...rows] }, { pricing: true })
+  expect(await text('summary')).toContain(
+    '8 older prices go on, because the newer price column is blank: ' +
+      'P-1 (West), P-2 (West), P-3 (West), P-4 (West), P-5 (West), P-6 (West) and 2 more',
+  )
+})
+
 test('a price of 0 is none, a sum no product, and whoever would earn nothing any more is named', async () => {
   await aPrice(await aList('West'), await aProduct('P-1'), 9.5, { advisor_spiff: 2 })
   await open()

@@ -268,13 +268,18 @@ describe('a workbook', () => {
       ['203', 8, null],
       ['SKU', '2026 Cost'],
       ['310', 9],
+      ['411', null],
     ]
-    const prices = ['2026-12-20', '2027-01-04'].map(priceFrom =>
-      [...read({ G: both }, { priceFrom }).lists.get('G')!.values()].map(({ price }) => price),
-    )
+    const prices = ['2026-12-20', '2027-01-04'].map(priceFrom => {
+      const { lists, notes } = read({ G: both }, { priceFrom })
+      return [[...lists.get('G')!.values()].map(({ price }) => price), notes.older]
+    })
     expect(prices).toEqual([
-      [6, 8, 9],
-      [7, 8, 9],
+      [[6, 8, 9, null], []],
+      [
+        [7, 8, 9, null],
+        ['203 (G)', '310 (G)'],
+      ],
     ])
   })
 

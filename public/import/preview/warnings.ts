@@ -1,6 +1,6 @@
 // The warnings that the page shows about a master price workbook before it is imported.
 import { unreadWords, writtenIn } from '../../session/index.ts'
-import { counted, html, withAnd, type Markup } from '../../theme/index.ts'
+import { counted, firstFew, html, withAnd, type Markup } from '../../theme/index.ts'
 import type { PricePlan } from '../forecast.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
@@ -65,6 +65,8 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
           ${withAnd(others.map(other => `“${other}”`))} could be meant${read === null ? ': call it “Price”' : ', too'}`
         : [],
     ),
+    notes.older.length &&
+      html`<b>${counted(notes.older.length, 'older price goes on', 'older prices go on')}</b>, because the newer price column is blank: ${firstFew(notes.older, 6)}`,
     renamed.size && html`<b>Some tables have unknown headings</b>, and are left out: ${[...renamed].join('; ')}`,
     skipped.length && html`Skipped ${skipped.length} sheet(s) with no part-number column: ${skipped.join(', ')}`,
     history.length && html`Left alone as history, not loaded: ${history.join(', ')} — a tab named for an earlier year`,

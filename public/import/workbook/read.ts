@@ -78,6 +78,8 @@ export interface Parsed {
     unread: string[]
     /** Which column the prices of each list come from. */
     prices: Map<string, NonNullable<Columns['price']>>
+    /** Parts whose price is read from an older column, because the newest one is blank, each with its tab. */
+    older: string[]
     /** Sentences about a tab's later tables: which unknown headings they have, and which headings of the first table they lack. */
     renamed: Set<string>
     /** Parts of the workbook that are missing on its tab "OEM Master", although the catalogue says that the manufacturer bills them. */
@@ -142,6 +144,7 @@ export function readTabs(
     notes: {
       unread: [],
       prices: new Map(),
+      older: [],
       renamed: new Set(),
       untagged: [],
       dupes: 0,
@@ -194,7 +197,7 @@ function brandOf(description: string): string {
 const maxFigure = 999_999_999
 
 /** Reads the cells of one row; what can't be read, or can't be right, is noted. */
-function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['notes']) {
+function readerOf({ name, from, height }: Tab, row: number, { unread, older }: Parsed['notes']) {
   const note = (written: string) => void unread.push(`${name} row ${from + (row % height)}: ${written}`)
   /** The figure in a cell. Undefined, and noted, if nobody can read it, or if it is below `least` or too large for the catalogue. */
   const figureFrom = (cell: Cell | undefined, least: number): CellValue<number> => {
@@ -207,6 +210,7 @@ function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['
   }
   return {
     note,
+    noteOlder: (part: string) => void older.push(`${part} (${name})`),
     money,
     /** A price of 0 can't be right: a look-up in a spreadsheet says 0 where it finds a blank. */
     price: (cell: Cell | undefined): CellValue<number> => {
@@ -244,7 +248,7 @@ function readOem(
     // The row of headings may be among these rows, below a title. It is left out, and so are totals.
     if (part && part !== headings[0] && !isTotal(part))
       oem.set(partOf(part), {
-        price: usual?.price?.read ? memberOf(row, usual, read).price : read.price(row[price]),
+        price: usual?.price?.read ? memberOf(part, row, usual, read).price : read.price(row[price]),
         incentive: read.money(row[incentive]),
       })
   }
@@ -320,7 +324,7 @@ function readList(
       if (product.contains_raw && !product.is_kit) notes.notKits += 1
     }
     if (members.has(part)) notes.dupes += 1
-    else members.set(part, memberOf(row, columns, readCells))
+    else members.set(part, memberOf(part, row, columns, readCells))
   }
   lists.set(tab.name, members)
   return members.size - before
@@ -361,14 +365,16 @@ function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader)
   }
 }
 
-function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
+function memberOf(part: string, row: Cell[], columns: Columns, read: Reader): Member {
   const moneyAt = byColumn(row, columns, read.money)
   /** What advisors and technicians are paid for the part. */
   const [advi, tech] = [moneyAt('advi'), moneyAt('tech')]
   const key = priceColumn(columns)
   // Where the newest column is blank, the price of an earlier year still holds.
   const places = key ? [columns.at.get(key)!, ...columns.earlier] : []
-  const price = key && read.price(row[places.find(i => writtenIn(row[i])) ?? places[0]!])
+  const place = places.find(i => writtenIn(row[i])) ?? places[0]!
+  const price = key && read.price(row[place])
+  if (typeof price === 'number' && place !== places[0]) read.noteOlder(part)
   if (typeof price !== 'number' || key !== 'price_inv') return { advi, tech, price }
   const isUnclear = (spiff: CellValue<number>, column: Key) => spiff === undefined && columns.at.has(column)
   /** Whether both spiffs are known. A price on an invoice includes them. */
