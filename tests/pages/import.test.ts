@@ -628,14 +628,15 @@ test('a price of 0 is none, a sum no product, and whoever would earn nothing any
 })
 
 test('a list is marked as one with spiffs by its own tab, whatever columns the others have', async () => {
-  const [marked, unmarked, emptied, part] = await Promise.all([
+  const [marked, mistaken, unmarked, emptied, part] = await Promise.all([
     aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Marked', oem: true }),
+    aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Mistaken', oem: true }),
     aList('Unmarked'),
     aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Emptied', oem: true }),
     aProduct('P-1'),
   ])
   for (const list of [marked, emptied]) await aPrice(list, part, 9.5, { advisor_spiff: 2 })
-  await aPrice(unmarked, part, 9.5)
+  for (const list of [mistaken, unmarked]) await aPrice(list, part, 9.5)
   const plain: Cells = [
     ['Item', 'Price'],
     ['P-1', 9.5],
@@ -645,11 +646,19 @@ test('a list is marked as one with spiffs by its own tab, whatever columns the o
     ['P-1', spiff, null],
   ]
   await open()
-  await read({ Marked: plain, Unmarked: plain, New: plain, Emptied: withSpiff(null), Paid: withSpiff(2) })
+  await read({
+    Marked: plain,
+    Mistaken: plain,
+    Unmarked: plain,
+    New: plain,
+    Emptied: withSpiff(null),
+    Paid: withSpiff(2),
+  })
   await applied()
   const lists = await sql('select name, oem from rn_price_lists where distributor_id = $1')
   expect(Object.fromEntries(lists.map(({ name, oem }) => [name, oem]))).toEqual({
     Marked: true,
+    Mistaken: false,
     Unmarked: false,
     New: false,
     Emptied: false,

@@ -33,8 +33,8 @@ export async function writeLists(
 }
 
 /**
- * Whether a price list is marked as one with spiffs. It is if the workbook has a spiff on it. A list that is marked already loses the mark only if
- * the workbook empties the spiffs that it has on file.
+ * Whether a price list is marked as one with spiffs. It is if the workbook has a spiff on it. A list that is marked already keeps the mark if the
+ * workbook leaves its spiffs on file as they are. Without spiffs on file, it keeps the mark if its tab has a column that waits for them.
  */
 function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
   const spiffsRead = [...members.values()].flatMap(({ advi, tech }) => [advi, tech])
@@ -45,7 +45,7 @@ function isOem(name: string, members: Map<string, Member>, { lists, prices }: On
   const spiffs = prices.filter(
     row => row.price_list_id === known?.id && (row.advisor_spiff !== null || row.tech_spiff !== null),
   )
-  return !!known?.oem && (spiffsRead.includes(undefined) || !spiffs.length)
+  return !!known?.oem && spiffsRead.includes(spiffs.length ? undefined : null)
 }
 
 /** A product as the database has it after the import. */
