@@ -4,7 +4,7 @@ import { colMap, type KeyOf } from './columns.ts'
 import { keyOnCard, type Call } from './calls.ts'
 import type { Grid } from './grid.ts'
 import { isoToSerial } from './places.ts'
-import { fillsOf, newColumns, plan, type NewColumn, type Plan, type PlannedRow, type Visit } from './plan.ts'
+import { fillsOf, newColumns, plan, waitingOf, type NewColumn, type Plan, type PlannedRow, type Visit } from './plan.ts'
 
 /** How calls and parts are compared with those on a card. */
 export interface Rules {
@@ -21,6 +21,8 @@ export interface Decision extends Plan {
   held: { v: Visit; beside: Call }[]
   /** Rows that are left out, because a filter hides them on the card: nobody would see what is written there. */
   hidden: PlannedRow[]
+  /** Calls that are still open, with the parts whose figures are written once the call is complete. */
+  waiting: { v: Visit; parts: string[] }[]
   /** The card's columns that had no part yet, and now get a new one. */
   added: NewColumn[]
   /** Whether the card has no free column left for a further new part. */
@@ -85,9 +87,13 @@ export function decide(
   const isHidden = ({ row }: PlannedRow) => filtered.has(row) || filtered.has(row + 1)
   const hidden = [...planned.adds, ...filled].filter(isHidden)
   const [adds, fills] = [planned.adds.filter(row => !isHidden(row)), filled.filter(row => !isHidden(row))]
+  const waiting = [...adds, ...planned.skipped]
+    .map(({ v }) => ({ v, parts: waitingOf(v, grid, cols, Sheets['Runsheet']!) }))
+    .filter(({ parts }) => parts.length)
   const used = new Set([...adds, ...fills].flatMap(({ cells }) => cells.map(({ col }) => col)))
   const added = newOnes.filter(({ col }) => used.has(col))
-  return { ...planned, adds, fills, hidden, callsElsewhere, held, added, isFull: newOnes.length === grid.slots.length }
+  const isFull = newOnes.length === grid.slots.length
+  return { ...planned, adds, fills, hidden, callsElsewhere, held, waiting, added, isFull }
 }
 
 /** The call on the card that `v` probably is: its date is the same, or up to `near` days earlier. */

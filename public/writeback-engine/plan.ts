@@ -150,6 +150,16 @@ export function fillsOf(
   })
 }
 
+/** The parts of a call that are still to be delivered, and of which the card has no figures yet. */
+export function waitingOf(v: Visit, { rowsOf, existing }: Grid, cols: ColumnOf, sheet: WorkSheet): string[] {
+  /** Where the card has this call; nowhere if it lacks the call. */
+  const rows = rowsOf.get(keyOnCard(existing, v) ?? '') ?? []
+  return (v.waiting ?? []).filter(part => {
+    const col = cols(part)
+    return !col || !rows.some(row => !isBlank(cellAt(sheet, row, col)) || isTyped(cellAt(sheet, row + 1, col)))
+  })
+}
+
 /** Gives parts without a column the columns that still wait for a part, in the order in which the calls name the parts. */
 export function newColumns(
   visits: Visit[],

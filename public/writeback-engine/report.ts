@@ -7,7 +7,7 @@ import { colLet } from './places.ts'
  * it would write.
  */
 export function linesOf(
-  { callsElsewhere, held, hidden, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
+  { callsElsewhere, held, hidden, skipped, noRoom, waiting, added, missingParts, isFull, adds, fills }: Decision,
   near: number,
   dry: boolean,
 ): string[] {
@@ -36,9 +36,9 @@ export function linesOf(
     ({ name, suRow, col }) => `${name} (row ${suRow}, column ${colLet(col)})`,
   )
   say(
-    [...adds, ...skipped].filter(({ v }) => v.waiting?.length),
+    waiting,
     'NOT written yet, since the call is still open -- run this again once it is complete: ',
-    ({ v }) => `${v.visit_date} (${v.waiting!.join(', ')})`,
+    ({ v, parts }) => `${v.visit_date} (${parts.join(', ')})`,
     '; ',
   )
   const fullWords = isFull ? ' (no empty part rows left on its Set Up Sheet)' : ''

@@ -110,6 +110,24 @@ test('what an open call has yet to get is written once it is over', async () => 
   expect(await write()).toEqual([5, 9])
 })
 
+test('of an open call, parts whose figures are on the card already don’t wait to be written', async () => {
+  const page = await open('writeback.html', { who: rep, now })
+  const update = async (card: Buffer) => {
+    await choose(page, [fileName, card])
+    await page.getByText('Done.').waitFor()
+    return words(page, '#cards')
+  }
+  await update(runsheetBook())
+  const card = await downloaded(page)
+  await called('2026-10-09', { part_no: '5099', counted: 3, delivered: 1 })
+  await site.backend.sql(
+    `with call as (update rn_visits set status = 'open' where account_id = $1 returning id)
+     update rn_visit_lines set delivered = 3 from call where visit_id = call.id and part_no = '5068'`,
+    [store.id],
+  )
+  expect(await update(card)).toMatch(/once it is complete: 2026-10-09 \(5099\)/)
+})
+
 test('a card that names two stores, or has its calls on another tab, is left alone', async () => {
   await aStore(site.backend, territory, { name: 'Alder Ford' })
   const page = await open('writeback.html', { who: rep, now })
