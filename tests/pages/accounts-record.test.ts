@@ -273,6 +273,34 @@ describe('a save', () => {
     await settles(() => value(page, 'f_phone')).toBe('555 0100')
   })
 
+  test.each([
+    { card: 'cardSettings', list: '#f_people', add: '[data-add]', box: '[data-column=name]' },
+    { card: 'cardPeople', list: '#empGroups', add: '[data-kind=technician] [data-act=add]', box: '[data-column=name]' },
+    { card: 'cardShelf', list: '#shelfList', add: '[data-sadd]', box: '[data-k=part_no]' },
+  ])(
+    'keeps a line that is added to $list while what was read waits to be shown',
+    async ({ card, list, add: button, box }) => {
+      await add('rn_account_employees', { kind: 'advisor', name: 'Edna', sort: 0 })
+      await add('rn_account_products', { part_no: '115', sort: 0 })
+      for (const device of [{}, tablet]) {
+        site.line.by(refusing('rn_account_settings'))
+        const page = await open(admin, undefined, device)
+        await unfold(page, card)
+        const boxes = page.locator(`${list} ${box}`)
+        await boxes.first().click()
+        site.line.by()
+        await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+        await settles(() => said(page)).toBe('')
+        const before = await boxes.count()
+        await page.locator(`${list} ${button}`).click()
+        await boxes.last().fill('New')
+        await settles(() => said(page)).toBe('Unsaved changes')
+        await boxes.last().blur()
+        expect([await boxes.count(), await boxes.last().inputValue()]).toEqual([before + 1, 'New'])
+      }
+    },
+  )
+
   test('says that the store was deleted meanwhile, whichever card was changed', async () => {
     await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
     const [one, other] = [await open(), await open()]

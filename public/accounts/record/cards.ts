@@ -127,13 +127,16 @@ export function refill(card: RecordCard, account: Account): void {
   if (!savedStates.has(card) || isChanged(card)) return
   if (!isInUse(card)) return fillCard(card, account)
   const host = $(card.at!)
-  const onLeft = ({ relatedTarget }: FocusEvent) => {
-    // A dialog that opens over the card takes the focus, too, and gives it back.
-    if (host.contains(relatedTarget as Node | null) || isCovered()) return
-    host.removeEventListener('focusout', onLeft)
-    afterPress(host, () => {
-      if (page.CURRENT?.id === account.id) refill(card, page.CURRENT)
+  const onLeft = ({ target, relatedTarget }: FocusEvent) =>
+    queueMicrotask(() => {
+      // Adding a line redraws the card, which removes the pressed button and so takes its focus. If the card were filled now, the line would be lost.
+      if (!(target as Element).isConnected) return
+      // A dialog that opens over the card takes the focus, too, and gives it back.
+      if (host.contains(relatedTarget as Node | null) || isCovered()) return
+      host.removeEventListener('focusout', onLeft)
+      afterPress(host, () => {
+        if (page.CURRENT?.id === account.id) refill(card, page.CURRENT)
+      })
     })
-  }
   host.addEventListener('focusout', onLeft)
 }
