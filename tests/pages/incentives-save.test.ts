@@ -531,6 +531,66 @@ test('tokens that were saved as cash go on the card with the rest, if whoever se
   await settles(paid).toEqual(['Bo Ray 2 1 card 2026-10-09'])
 })
 
+test('a date that is chosen before the card is read replaces neither the present week nor that of unsaved counts', async () => {
+  const draft = {
+    at: '2026-10-03T15:00:00Z',
+    week: '2026-10-02',
+    counts: { [`${people['Bo Ray']!.id}|${columns.five!.id}`]: '3' },
+  }
+  for (const [week, stored] of [
+    ['2026-10-09', {}],
+    ['2026-10-02', { [`rn.spiffDraft.${store.id}`]: JSON.stringify(draft) }],
+  ] as const) {
+    const rules = late(site.line, 'default_markup')
+    const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now, stored })
+    await page.locator('#cardSpiff h2').click()
+    await rules.asked
+    await settles(() => words(page, '#spiffSub')).toBe('Reading…')
+    await page.locator('#spiffWeek').fill('2026-10-06')
+    rules.land()
+    await page.locator('#cardSpiff [data-group=advisor] h3 button').click()
+    expect(await page.locator('#spiffWeek').inputValue()).toBe(week)
+    await cell(page, 'Amy Lee', 'service').fill('2')
+    await saveCounts(page)
+    await settles(() => said(page)).toMatch(/^Saved/)
+  }
+  expect((await paid()).toSorted()).toEqual([
+    'Amy Lee 2 8 card 2026-10-02',
+    'Amy Lee 2 8 card 2026-10-09',
+    'Bo Ray 3 15 card 2026-10-02',
+  ])
+})
+
+test('counts are paid in the week that was chosen last, also when another one is still being read', async () => {
+  const page = await open()
+  const week = page.locator('#spiffWeek')
+  const chooseOther = async () => {
+    const other = late(site.line, 'p_week=2026-10-02')
+    await week.fill('2026-10-02')
+    await other.asked
+    return other
+  }
+  let other = await chooseOther()
+  await week.fill('2026-10-09')
+  await quiet(page, () => 1)
+  other.land()
+  await quiet(page)
+  await cell(page, 'Amy Lee', 'service').fill('2')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  expect([await week.inputValue(), await paid()]).toEqual(['2026-10-09', ['Amy Lee 2 8 card 2026-10-09']])
+
+  // The other week arrives while somebody is typing a date.
+  other = await chooseOther()
+  await week.focus()
+  await page.keyboard.type('10')
+  other.land()
+  await settles(() => cell(page, 'Amy Lee', 'service').inputValue()).toBe('0')
+  await page.keyboard.type('09')
+  await settles(() => cell(page, 'Amy Lee', 'service').inputValue()).toBe('2')
+  expect(await week.inputValue()).toBe('2026-10-09')
+})
+
 test('a store that splits it among its people gets one rebate a week', async () => {
   await add('rn_account_settings', { spiff_mode: 'rebate' })
   const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now })

@@ -30,11 +30,11 @@ import { fillBoxes, potFromShares } from './week.ts'
 /** What the queries below need of an account. */
 type Store = Pick<Account, 'id' | 'distributor_id'>
 
-/** Empties the card for another account. Its date box gets the week of counts that were typed on this device and never saved, if there are any. */
+/** Empties the card for another account. */
 function emptyCardFor(account: string): void {
   forgetAccount()
   spiff.FOR = account
-  boxOf('spiffWeek').value = readDraft(account)?.week ?? ''
+  boxOf('spiffWeek').value = ''
   // On a slow line the rest of the record shows first. The empty card keeps its place there, so that the cards below don't move under a finger.
   $('spiffSub').textContent = 'Reading…'
   for (const part of ['spiffBody', 'spiffWeekNote', 'potDocList']) $(part).replaceChildren()
@@ -83,16 +83,16 @@ const readWeek = ({ id }: Store, week: string) =>
   client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 
 /**
- * Reads an account, and the week in the date box. `saves`: the payouts of that week; `typed`: what somebody has typed meanwhile, by the keys of the
- * boxes.
+ * Reads an account, and the week that the card is to show. `saves`: the payouts of that week; `typed`: what somebody has typed meanwhile, by the keys
+ * of the boxes.
  */
 async function read(store: Store) {
-  // Without a date in the box, the present week is read. Which one that is depends on the day on which the distributor's weeks end.
+  // Which week is the present one depends on the day on which the distributor's weeks end.
   await distributorRules
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
-  const box = boxOf('spiffWeek')
-  box.value ||= rnPayWeek()
-  const week = box.value
+  // An account begins with the week of counts that were typed on this device and never saved. Without any, it begins with the present week.
+  if (!spiff.WEEK) boxOf('spiffWeek').value = spiff.WEEK = readDraft(spiff.FOR ?? '')?.week ?? rnPayWeek()
+  const week = spiff.WEEK
   // The text of every box before the requests are sent.
   const before = allTexts()
   const [grid, saves] = await Promise.all([readGrid(store), readWeek(store, week)])
@@ -149,7 +149,7 @@ const readAndShow = newest(read, ({ week, grid, saves, typed }, { id }) => {
   return isRead
 })
 
-/** Reads and shows what is saved for an account, in the week that the date box names. */
+/** Reads and shows what is saved for an account, in the week that was last chosen there. */
 export function load(store: Store): Promise<void> {
   if (store.id !== spiff.FOR) emptyCardFor(store.id)
   return lockReportDuring(readAndShow(store))

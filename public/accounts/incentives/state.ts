@@ -118,6 +118,8 @@ const emptyReport = () => ({
 
 /** What belongs to the open account, and stays while that account is read again. */
 const emptyAccount = () => ({
+  /** The last day of the week that the card is to show. While that week is being read, `SHOWN_WEEK` is still another one. */
+  WEEK: null as string | null,
   /** The groups of people whose section of the card is open. */
   SECT_OPEN: new Set<Group>(),
   /** Requests for another token value that wait for approval, by the token's color. */
@@ -155,7 +157,7 @@ const emptyReading = () => ({
 
 /** What belongs to the week on screen. */
 const emptyWeek = () => ({
-  /** The week whose counts are on screen. While another week is being read, the date box names that one already. */
+  /** The week whose counts are on screen. */
   SHOWN_WEEK: null as string | null,
   /** The week's runs, newest first, and the lines of all of them. The payout list adds the runs up, but only the newest one can be edited. */
   RUNS: [] as Run[],

@@ -1,4 +1,4 @@
-// Changes the week that the Incentives card shows. What is typed belongs to the week on screen, whatever date is in the box.
+// Changes the week that the Incentives card shows.
 import { boxOf, onDateChosen, tell } from '../../../page/index.ts'
 import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'
@@ -10,29 +10,30 @@ import { load } from '../load.ts'
 import { spiff } from '../state.ts'
 import { saveCounts } from './save.ts'
 
-/** Whether the week on screen may be left. While the person is asked, the date box names that week again, because a save would write there. */
-async function mayLeaveWeek(shown: string): Promise<boolean> {
-  boxOf('spiffWeek').value = shown
-  const what = `the incentive counts for the week ending ${usDay(shown)}`
+/** Whether `week` may be left. While the person is asked, the date box names that week again, because a save would write there. */
+async function mayLeaveWeek(week: string): Promise<boolean> {
+  boxOf('spiffWeek').value = week
+  const what = `the incentive counts for the week ending ${usDay(week)}`
   return !spiff.DIRTY || askUnsaved(what, saveCounts, discard)
 }
 
-/** Shows the week of the date that was chosen. After an impossible date, the box names the week on screen again. */
+/** Shows the week of the date that was chosen. After an impossible date, the box names the former week again. */
 async function openChosenWeek(): Promise<void> {
   const box = boxOf('spiffWeek')
   const account = accountWith(spiff.FOR)
-  const { SHOWN_WEEK: weekOnScreen } = spiff
+  // This week may still be on its way. What is typed meanwhile belongs to it, and not to the week on screen.
+  const { WEEK: formerWeek } = spiff
   const chosenDate = box.value
-  if (!account || !weekOnScreen || chosenDate === weekOnScreen) return
+  if (!account || !formerWeek || chosenDate === formerWeek) return
   const isAhead = chosenDate > rnAddDays(rnToday(), 366)
   if (!rnIsRealDate(chosenDate) || chosenDate < '2000' || isAhead) {
-    box.value = weekOnScreen
+    box.value = formerWeek
     if (isAhead) tell('spiffMsg', `${usDay(chosenDate)} is more than a year ahead — check the year.`)
     return
   }
-  if (!(await mayLeaveWeek(weekOnScreen)) || spiff.FOR !== account.id) return
+  if (!(await mayLeaveWeek(formerWeek)) || spiff.FOR !== account.id) return
   const week = rnSnapWeekEnd(chosenDate)
-  box.value = week
+  box.value = spiff.WEEK = week
   await load(account)
   if (spiff.SHOWN_WEEK !== week || spiff.WEEK_FAILED) return
   if (week !== chosenDate) tell('spiffMsg', `Moved to ${week} — this distributor's week ends on ${rnWeekEndName()}.`)
