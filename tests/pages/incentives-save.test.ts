@@ -561,6 +561,18 @@ test('a date that is chosen before the card is read replaces neither the present
   ])
 })
 
+test('a card that was opened before the distributor’s week end could be read shows the right week afterwards', async () => {
+  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: store.distributor_id, week_ends_on: 3 })
+  site.line.by(refusing('rn_distributor_settings'))
+  const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now })
+  await page.locator('#cardSpiff h2').click()
+  await settles(() => words(page, '#spiffBody')).toBe('Could not read the incentives: out of order')
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await page.locator('#cardSpiff [data-group=advisor] h3 button').waitFor()
+  expect(await page.locator('#spiffWeek').inputValue()).toBe('2026-10-07')
+})
+
 test('counts are paid in the week that was chosen last, also when another one is still being read', async () => {
   const page = await open()
   const week = page.locator('#spiffWeek')

@@ -91,8 +91,9 @@ async function read(store: Store) {
   await distributorRules
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
   // An account begins with the week of counts that were typed on this device and never saved. Without any, it begins with the present week.
-  if (!spiff.WEEK) boxOf('spiffWeek').value = spiff.WEEK = readDraft(spiff.FOR ?? '')?.week ?? rnPayWeek()
-  const week = spiff.WEEK
+  const week = spiff.WEEK ?? readDraft(spiff.FOR ?? '')?.week ?? rnPayWeek()
+  // If the day on which the weeks end could not be read, this may be the wrong week. The card then shows only the error, and is read again.
+  if (!spiff.WEEK && !RN_WEEK_END_ERROR) boxOf('spiffWeek').value = spiff.WEEK = week
   // The text of every box before the requests are sent.
   const before = allTexts()
   const [grid, saves] = await Promise.all([readGrid(store), readWeek(store, week)])
