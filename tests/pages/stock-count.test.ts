@@ -335,6 +335,54 @@ test('what arrives while a stock level is typed shows once the boxes are left, a
   await settles(() => words('#handSub')).toMatch(/Stock level for B is 6\.$/)
 })
 
+const stockLevel = (part: string) => page.locator(`#handRows [data-part=${part}] [data-level]`)
+const levelsOnFile = () =>
+  site.backend
+    .sql('select part_no, par::float from rn_van_par where location_id = $1 order by 1', [van.id])
+    .then(levels => levels.map(({ part_no, par }) => `${part_no} ${par}`))
+
+/** Opens the list while the stock levels can't be read. `readAgain` has the page read them: A has 5, and B has 2. */
+async function openWithoutLevels(): Promise<void> {
+  const { distributor_id, id: location_id } = van
+  for (const [part_no, par] of [
+    ['A', 5],
+    ['B', 2],
+  ])
+    await aRow(site.backend, 'rn_van_par', { distributor_id, location_id, part_no, par })
+  site.line.by(refusing('rn_van_par'))
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await page.locator('#handHead').click()
+  await stockLevel('A').waitFor()
+  site.line.by()
+}
+const readAgain = () => page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
+
+test.each([
+  ['beside its box', '#handRows [data-part=A] td:nth-child(2)', false],
+  ['beside its box, while the stock is read', '#handRows [data-part=A] td:nth-child(2)', true],
+  ['on another row, while the stock is read', '#handRows [data-part=B] td:nth-child(2)', true],
+  ['on a button that needs it', '#setLevels', false],
+])('a stock level typed before the stock was read again is saved by a press %s', async (_, place, isDuring) => {
+  await openWithoutLevels()
+  await stockLevel('A').pressSequentially('12')
+  const reading = late(site.line, '/rn_van_par')
+  await readAgain()
+  await reading.asked
+  const land = async () => {
+    reading.land()
+    await quiet(page)
+  }
+  if (!isDuring) await land()
+  await page.locator(place).hover()
+  await page.mouse.down()
+  if (isDuring) await land()
+  await page.mouse.up()
+  await settles(levelsOnFile).toEqual(['A 12', 'B 2'])
+  await settles(() => stockLevel('B').inputValue()).toBe('2')
+  expect(await stockLevel('A').inputValue()).toBe('12')
+  if (place === '#setLevels') expect(await words('#rnConfirm')).toContain('replacing the 1 stock level already set')
+})
+
 test.each([
   ['another one', '15', ['15.000']],
   ['none', '', []],

@@ -1,6 +1,6 @@
 // Stock levels: how many of each part a full van carries. A blank box means that no level is set, 0 that the van carries none.
 import { NO_ANSWER, saveRows, sayValueNow, tellsOutcome, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
-import { afterPress, client, numberIn, refusal, wireGridKeys, withButtonOff } from '../../page/index.ts'
+import { client, numberIn, refusal, wireGridKeys, withButtonOff } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
@@ -118,8 +118,8 @@ export function wireLevels(): void {
   const rows = $('handRows')
   wireGridKeys(rows, { onDone: saveTyped })
   // Runs after `saveTyped`, so that the redrawn list shows what was typed. While somebody goes on to the next box, the list isn't redrawn.
-  rows.addEventListener('focusout', ({ target, relatedTarget }) => {
-    if (!rows.contains(relatedTarget as Node | null)) afterPress(target as Element, catchUp)
+  rows.addEventListener('focusout', ({ relatedTarget }) => {
+    if (!rows.contains(relatedTarget as Node | null)) catchUp()
   })
   $('setLevels').addEventListener('click', () => void withButtonOff('setLevels', null, setLevelsFromStock))
 }

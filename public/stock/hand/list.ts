@@ -1,5 +1,5 @@
 // Draws the list of what the van or the warehouse has in stock.
-import { boxOf, drawRows, tellSum } from '../../page/index.ts'
+import { afterPress, boxOf, drawRows, tellSum } from '../../page/index.ts'
 import { rnIsoOf, rnKeypad, sum } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
@@ -88,10 +88,14 @@ export function renderHand(): void {
 /** Whether somebody is typing a stock level. Then the list is not redrawn, because that would lose the figure. */
 const isTyping = () => !!document.activeElement?.matches('#handRows input')
 
-/** Redraws the list once nobody types in it any more, if the stock has changed meanwhile. */
-export function catchUp(): void {
-  if (isBehind && !isTyping()) renderHand()
-}
+/**
+ * Redraws the list once nobody types in it any more, if the stock has changed meanwhile. This waits for the end of a press: only then is the stock
+ * level saved that was typed in the box before.
+ */
+export const catchUp = (): void =>
+  afterPress($('handRows'), () => {
+    if (isBehind && !isTyping()) renderHand()
+  })
 
 export function wireHand(): void {
   whenChanged(['hand'], () => {
