@@ -384,6 +384,43 @@ test.each([
 })
 
 test.each([
+  ['is no number', '1+2', 'A stock level is a number, 0 or more.'],
+  ['was refused', '12', 'Could not save the stock level: out of order'],
+])('that a stock level %s is still said when the stock has been read again', async (_, typed, says) => {
+  await openWithoutLevels()
+  site.line.by(refusing('rn_van_par', 'POST', 400))
+  await stockLevel('A').pressSequentially(typed)
+  await stockLevel('A').press('Enter')
+  await settles(() => words('#handSub')).toContain(says)
+  await readAgain()
+  await quiet(page)
+  await page.locator('#handTitle').click()
+  await settles(() => stockLevel('B').inputValue()).toBe('2')
+  expect([await words('#handSub'), await levelsOnFile()]).toEqual([expect.stringContaining(says), ['A 5', 'B 2']])
+})
+
+test('a stock level whose save got no answer is not said to have failed, and the next reading shows it', async () => {
+  await openWithoutLevels()
+  await stockLevel('A').pressSequentially('12')
+  await readAgain()
+  await quiet(page)
+  site.line.by(async (call, pass) => {
+    if (call.method === 'OPTIONS') return pass()
+    if (writes(call, 'rn_van_par')) await pass()
+    return undefined
+  })
+  await stockLevel('A').press('Enter')
+  const says = 'No answer, so it may or may not have been done.'
+  await settles(() => words('#handSub')).toContain(says)
+  await page.locator('#handTitle').click()
+  await settles(() => stockLevel('B').inputValue()).toBe('2')
+  expect(await words('#handSub')).toContain(says)
+  site.line.by()
+  await settles(() => words('#handSub')).not.toContain(says)
+  expect([await stockLevel('A').inputValue(), await levelsOnFile()]).toEqual(['12', ['A 12', 'B 2']])
+})
+
+test.each([
   ['another one', '15', ['15.000']],
   ['none', '', []],
 ])('of two stock levels the one typed last is kept, whichever is quicker: %s', async (_, last, stored) => {

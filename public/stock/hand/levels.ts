@@ -44,7 +44,12 @@ async function writeLevel(part: string, par: number | null): Promise<boolean> {
   // If somebody else has set a level first, the box shows that one, because there is no Save button to press again.
   if (answer.others) noteLevel(part, answer.others[0]!.stands as number | null)
   const why = refusal(answer, 0)
-  if (why) say(`Could not save the stock level: ${why}`, false)
+  if (!tellsOutcome(answer)) {
+    // The level may have been saved all the same. A reading that is under way may be older than that, so it is repeated.
+    outdateHand()
+    readHandLater()
+    say(NO_ANSWER, false)
+  } else if (why) say(`Could not save the stock level: ${why}`, false)
   else {
     noteLevel(part, par)
     say(par === null ? `No stock level on ${part} now.` : `Stock level for ${part} is ${tidy(par)}.`, true)

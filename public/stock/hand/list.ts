@@ -1,4 +1,5 @@
 // Draws the list of what the van or the warehouse has in stock.
+import { NO_ANSWER } from '../../data/index.ts'
 import { afterPress, boxOf, drawRows, tellSum } from '../../page/index.ts'
 import { rnIsoOf, rnKeypad, sum } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
@@ -94,12 +95,19 @@ const isTyping = () => !!document.activeElement?.matches('#handRows input')
  */
 export const catchUp = (): void =>
   afterPress($('handRows'), () => {
-    if (isBehind && !isTyping()) renderHand()
+    if (!isBehind || isTyping()) return
+    // The message that a stock level was not saved stays: the redrawn list has the old level and doesn't tell.
+    const problem = $('handSub').querySelector('.said:not(.ok)')
+    renderHand()
+    if (problem) $('handSub').append(' ', problem)
   })
 
 export function wireHand(): void {
   whenChanged(['hand'], () => {
     isBehind = true
+    // If a save got no answer, the stock as it was just read shows what became of it.
+    const said = $('handSub').querySelector('.said')
+    if (!page.UNREAD && said?.textContent === NO_ANSWER) said.remove()
     catchUp()
   })
   $('handQ').addEventListener('input', renderHand)
