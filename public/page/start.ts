@@ -1,6 +1,6 @@
 // How a page begins: it finds out who is signed in, and opens what that person sees.
 import type { Session } from '@supabase/supabase-js'
-import { rnWroteSince } from '../data/index.ts'
+import { RN_DATA, rnWroteSince } from '../data/index.ts'
 import {
   rnProfile,
   rnRoleLabel,
@@ -141,7 +141,7 @@ export function startLater(what: string, why: string): void {
   reloadWithSignal()
 }
 
-/** Whether the signal has come back since the page began to open. */
+/** Whether the signal has come back since the page began to open. By now it may be gone again. */
 let isSignalBack = false
 
 /**
@@ -149,7 +149,7 @@ let isSignalBack = false
  * other answers, the signal can have come back, and nothing reports that a second time.
  */
 export function reloadWithSignal(): void {
-  if (isSignalBack) location.reload()
+  if (isSignalBack && !RN_DATA.wasOffline) location.reload()
   else addEventListener('rn-data-again', () => location.reload(), { once: true })
 }
 

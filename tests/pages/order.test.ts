@@ -374,25 +374,44 @@ test('who may not build it is told so; on a tablet the keypad types', async () =
   expect([await box('P').inputValue(), await words('#oUnits')]).toEqual(['24', '24'])
 })
 
-test('the page opens by itself, also where the signal is back before all of its first answers have come', async () => {
-  const [asked, rest] = [gate(), gate()]
-  let reads = 0
-  site.line.by(async (call, pass) => {
-    if (call.path.includes('/rn_stock_locations?')) {
-      asked.open()
-      await rest.opened
+test.each([
+  ['is back', false],
+  ['is back and lost again', true],
+])(
+  'the page opens by itself, also where the signal %s before all of its first answers have come',
+  async (_, isLost) => {
+    const [asked, rest] = [gate(), gate()]
+    let reads = 0
+    site.line.by(async (call, pass) => {
+      if (call.path.includes('/rn_stock_locations?')) {
+        asked.open()
+        await rest.opened
+      }
+      if (call.method === 'GET' && call.path.includes('/territories?')) reads += 1
+      return reads === 1 ? refusing('territories')(call, pass) : pass()
+    })
+    page = await open('order.html', { who: keeper, now: '2026-09-28T09:00' })
+    await asked.opened
+    await quiet(page, () => 1)
+    await page.evaluate(() => {
+      addEventListener('rn-data-again', () => document.body.classList.add('again'))
+    })
+    await page.clock.runFor(6000)
+    await page.locator('body.again').waitFor()
+    let reloads = 0
+    page.on('request', request => {
+      if (request.isNavigationRequest()) reloads += 1
+    })
+    if (isLost) {
+      await site.line.cut()
+      await page.locator('#noAccess').waitFor()
+      // A reload would have been asked for before this file.
+      await page.evaluate(() => fetch('order.html').then(() => {}))
+      expect(reloads).toBe(0)
+      await site.line.mend()
     }
-    if (call.method === 'GET' && call.path.includes('/territories?')) reads += 1
-    return reads === 1 ? refusing('territories')(call, pass) : pass()
-  })
-  page = await open('order.html', { who: keeper, now: '2026-09-28T09:00' })
-  await asked.opened
-  await quiet(page, () => 1)
-  await page.evaluate(() => {
-    addEventListener('rn-data-again', () => document.body.classList.add('again'))
-  })
-  await page.clock.runFor(6000)
-  await page.locator('body.again').waitFor()
-  rest.open()
-  await says(built)
-})
+    rest.open()
+    await says(built)
+    expect(reloads).toBe(1)
+  },
+)
