@@ -43,7 +43,7 @@ function drawNote(): void {
   const isAdmin = rnIsAdmin(page.ME?.role)
   $('liveNote').hidden = page.VIEW !== 'report' || (!page.YEARS.length && !isAdmin)
   const box = html` <label
-    ><input type="checkbox" id="withTest"${page.WITH_TEST && html` checked`}> count test documents</label
+    ><input type="checkbox" id="withTest"${page.WANTS_TEST && html` checked`}> count test documents</label
   >`
   const { error, isRead } = page.LIVE
   const failed = isRead && error && html` <span class="gold">They could not be read again: ${error}</span>`

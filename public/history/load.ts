@@ -25,6 +25,7 @@ async function readFullMonths(): Promise<typeof page.FULL_TO | undefined> {
 
 /** Reads what stores bought on this system's own documents, and how many months of each year can be compared with the year before. */
 async function readLive(withTest: boolean) {
+  page.WANTS_TEST = withTest
   const months = client.rpc('rn_report_live_months', { p_with_test: withTest }, { get: true })
   const [{ data, error }, FULL_TO = page.FULL_TO] = await Promise.all([months, readFullMonths()])
   return { data, error, FULL_TO }

@@ -113,8 +113,10 @@ export const nothingRead = () => ({
    * the page of one store.
    */
   FULL_TO: {} as Record<number, number>,
-  /** Whether test documents count. */
+  /** Whether test documents count in the figures on the screen. */
   WITH_TEST: false,
+  /** Whether they were to count when documents were last asked for. If these can't be read, the figures follow later. */
+  WANTS_TEST: false,
 
   /** Groups of dealers that people have put together. */
   GROUPS: [] as ReportGroup[],

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { quiet, settles, tablet } from './kit.ts'
 import { refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -64,20 +64,36 @@ test('the system’s own documents carry the bars on after the last old call, te
   expect(await august()).toBe('Aug $750 2 — — —')
   expect(await words(page, '#liveNote')).toContain('— 1 document so far.')
 
-  await page.getByLabel('count test documents').check()
+  // A tick that can't be followed yet stays, and one that is taken off again meanwhile has no effect later.
+  const note = () => words(page, '#liveNote')
+  const box = page.getByLabel('count test documents')
+  const withSignal = () => {
+    site.line.by()
+    return page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
+  }
+  const notRead = 'They could not be read again: out of order'
+  site.line.by(refusing('rpc/rn_report_live_months'))
+  await box.check()
+  await settles(note).toContain(notRead)
+  expect([await box.isChecked(), await note()]).toEqual([true, expect.stringContaining('— 1 document so far.')])
+  await box.uncheck()
+  await quiet(page)
+  await withSignal()
+  await settles(note).not.toContain(notRead)
+  expect([await box.isChecked(), await note()]).toEqual([false, expect.stringContaining('— 1 document so far.')])
+
+  await box.check()
   await settles(listed).toMatch(/^8\/25\/2026 App test \$70 — \$70 1 8\/20/)
   expect(await august()).toBe('Aug $820 3 — — —')
-  const note = () => words(page, '#liveNote')
   expect(await note()).toContain('3 documents so far, counting proving-mode test documents.')
 
   // What could not be read again is asked for once more with the signal.
   site.line.by(refusing('rpc/rn_report_live_months'))
-  await page.getByLabel('count test documents').uncheck()
-  await settles(note).toContain('They could not be read again: out of order')
-  site.line.by()
-  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await box.uncheck()
+  await settles(note).toContain(notRead)
+  await withSignal()
   await settles(note).toContain('— 1 document so far.')
-  await page.getByLabel('count test documents').check()
+  await box.check()
   await settles(note).toContain('3 documents so far')
 
   // Oak Kia has nothing but a test document, so its report disappears together with test documents.
