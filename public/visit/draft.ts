@@ -24,17 +24,24 @@ const keyFor = (account: string) => keyPrefix + account
 /** When a draft was written. */
 const momentOf = ({ head }: VisitJob) => head.updated_at!
 
+/** What the device keeps of a call's unsaved work. */
+type Draft = VisitJob & {
+  label?: VisitLabel
+  /** Orders that the page had filled in for arrived special orders (`arrivedFill`), by the line's id. */
+  filled?: Record<string, number>
+}
+
 /** What the rep has typed at a store and never saved. A device keeps one such draft for each store. */
-export function draftOf(account: string): VisitJob | null {
-  const draft = parsed<Partial<VisitJob>>(device.read(keyFor(account)))
-  return draft?.head ? (draft as VisitJob) : null
+export function draftOf(account: string): Draft | null {
+  const draft = parsed<Partial<Draft>>(device.read(keyFor(account)))
+  return draft?.head ? (draft as Draft) : null
 }
 
 /**
  * Drafts with counts at stores that were in this territory, and aren't any more. Their sheets can't be opened, so the Visits list shows these drafts
  * itself.
  */
-export const strandedDrafts = (): (VisitJob & { label?: VisitLabel })[] =>
+export const strandedDrafts = (): Draft[] =>
   device
     .keys()
     .filter(key => key.startsWith(keyPrefix))
@@ -101,7 +108,8 @@ function writeDraft(): void {
   const sheet = sheetSnapshot()
   if (DRAFT_OWN?.sheet === sheet && device.isStored(keyFor(account.id))) return
   const job = buildJob(account, visit, page.LINES, visit.status)
-  const draft = { ...job, waited: true, label: labelOf(account, job) }
+  const filled = Object.fromEntries(page.LINES.flatMap(line => (line.arrivedFill ? [[line.id, line.arrivedFill]] : [])))
+  const draft: Draft = { ...job, waited: true, label: labelOf(account, job), filled }
   const text = JSON.stringify(draft)
   DRAFT_OWN = { at: momentOf(draft), sheet, text }
   sayIfFull(device.write(keyFor(account.id), text))
@@ -217,7 +225,7 @@ function countDifferences(one: Line[], other: Line[]): number {
  * Merges a draft into its call, whose lines without the draft are `lines`. `held`: the save of the call that waits on this device. Null when the
  * draft changes nothing.
  */
-export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?: VisitJob): Restored | null {
+export function restoreDraft(draft: Draft, visit: Visit, lines: Line[], held?: VisitJob): Restored | null {
   // `known`: the call as it was read for this sheet.
   const { account_id, known } = visit
   // Whether the draft has counts for a new call. These keep the date on which they were typed. Notes alone go with the next call, whatever its date.
@@ -234,6 +242,7 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))
   const parRows = merged.parRows.filter(row => !(shelf.get(row.id!)! > Date.parse(row.updated_at!)))
   const restoredLines = linesOfJob(account_id, { ...merged, parRows })
+  for (const line of restoredLines) line.arrivedFill = draft.filled?.[line.id!] ?? 0
 
   // How many parts the draft changes.
   const n = countDifferences(lines, restoredLines)

@@ -79,7 +79,9 @@ export interface Line extends Figures {
   deactivate: boolean
   /** The part joins the shelf with the next save. */
   newShelf: boolean
-  /** How many units the page itself has put on the order, because a special order of them has arrived. */
+  /**
+   * How many units the page itself has put on the order, because a special order of them has arrived. 0 once the rep has typed or saved the order.
+   */
   arrivedFill: number
 }
 

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { rnAddDays, rnPayWeek } from '../../public/session/dates/dates.ts'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aGrant, aRow, aStore, aWarehouse, type Row } from '../backend/make.ts'
+import { aCall, aDocument, aGrant, aRow, aStore, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { signOnPaper } from './held.ts'
 import { settles, tablet } from './kit.ts'
@@ -523,6 +523,61 @@ test.each(['approval', 'rep'])(
     expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(1)
   },
 )
+
+/** Another call of the store bills what has arrived for it. */
+async function billElsewhere(): Promise<void> {
+  const { backend } = site
+  const { id: visit_id } = await aCall(backend, store, { visit_date: day, week_ending: week })
+  const { id: invoice_id } = await aDocument(backend, store, { visit_id })
+  await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id, part_no: 'S', qty: 5 })
+  await backend.sql(`update rn_invoices set status = 'signed' where id = $1`, [invoice_id])
+  expect(await backend.sql('select from rn_special_orders where invoice_id = $1', [invoice_id])).toHaveLength(1)
+}
+
+test.each([
+  ['none of it is requested, where nobody has touched that', 1, () => billElsewhere()],
+  [
+    'none of it is requested, where that came back with a draft',
+    1,
+    async (page: Page) => {
+      await billElsewhere()
+      await page.reload()
+      await settles(() => words(page, '#sheetMsg')).toMatch(/never saved/)
+    },
+  ],
+  [
+    'it is requested, where the rep has typed the same number',
+    2,
+    async (page: Page) => {
+      await page.getByLabel('Order of S').fill('5')
+      await billElsewhere()
+    },
+  ],
+  [
+    'it is requested, where that was saved',
+    2,
+    async (page: Page) => {
+      await page.locator('#toSummary').click()
+      await page.locator('#sumSave').click()
+      await settles(() => words(page, '#sumMsg')).toMatch(/^Saved/)
+      await page.locator('#v-sum .toSheet').first().click()
+      await billElsewhere()
+    },
+  ],
+] as const)('another call bills what a sheet has filled in: %s', async (_, requests, meanwhile) => {
+  const { backend } = site
+  await backend.sql('delete from rn_visits where account_id = $1', [store.id])
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  await settles(() => page.getByLabel('Order of S').inputValue()).toBe('5')
+  await page.getByLabel('Order of A').fill('6')
+  await meanwhile(page)
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+  await raise(page, '#sumInvoice')
+  expect(await papers()).toEqual(['signed S 5', 'draft A 6'])
+  expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(requests)
+})
 
 test.each(['10', '8'])('of %s that were just typed only what is turned down is off the call', async typed => {
   const { backend } = site

@@ -76,7 +76,7 @@ export interface Chosen {
   /** The saved call to open; null for a new one. */
   call: OpenCall | null
   /** The unsaved work on this device, if it belongs to this call. */
-  draft?: VisitJob | null
+  draft?: ReturnType<typeof draftOf>
   /** If the store's open calls come from the device's copy: when that was made, or true if that isn't known. Else null. */
   copiedAt: number | true | null
   /** What became of the merge, if the rep has chosen to merge the store's calls. */

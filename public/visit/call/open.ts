@@ -13,7 +13,7 @@ import { backToPick, showPick } from '../list/list.ts'
 import { arrivalsFor, stockRead } from '../list/load.ts'
 import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
-import { arrivedFill, takeOffOrder } from '../requests/fill.ts'
+import { arrivedFill, takeBackFilled, takeOffOrder } from '../requests/fill.ts'
 import { wasTurnedDownSince } from '../requests/arrivals.ts'
 import { keepRequests } from '../requests/load.ts'
 import { renderSheet } from '../sheet/draw.ts'
@@ -220,6 +220,8 @@ function mergeDraft({ call, draft }: Chosen): Restored | null {
   if (restored) page.LINES = restored.lines
   // A new call has no orders but those of its draft, so turned-down goods come off after the merge.
   if (!call) takeOffOrder(turnedDown)
+  // The page had filled in some of the draft's orders itself, and their goods may be gone by now. If that could not be read, the orders stay.
+  if (!page.REQS_ERROR) takeBackFilled()
   return restored
 }
 

@@ -73,13 +73,20 @@ export function takeOffOrder(
 }
 
 /**
- * Runs when goods are turned down while the sheet is open. If `arrivedFill` had put them on the order, the order goes back to what the shelf lacks.
+ * Takes back what `arrivedFill` has put on the order, if the store has turned the goods down since, or another call has billed them: the order is what
+ * the shelf lacks again. What the rep has typed or saved stays. Answers the lines that have changed.
  */
-export function takeOffUnwanted(gone: Arrival[]): void {
+export function takeBackFilled(): Line[] {
   const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ part_no }) => keyOf(part_no)))
   const filled = page.LINES.filter(
     line => line.arrivedFill && line.ordered === line.arrivedFill && !wanted.has(keyOf(line.part_no)),
   )
   for (const line of filled) assign(line, { ordered: suggestedOrder(line), arrivedFill: 0, edited: false })
+  return filled
+}
+
+/** Takes goods off the order that were turned down while the sheet is open. */
+export function takeOffUnwanted(gone: Arrival[]): void {
+  const filled = takeBackFilled()
   takeOffOrder(gone.filter(({ part_no }) => !filled.some(line => keyOf(line.part_no) === keyOf(part_no))))
 }

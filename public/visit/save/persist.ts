@@ -217,6 +217,7 @@ async function save(
     else rnClashes.note(answer.saved, answer.clashes)
   }
   giveIdToReopened(visit, !!answer.offline)
+  for (const line of lines) line.arrivedFill = 0
   if (isHere()) markSheetSaved(sentSheet)
   settleDraft(visit, draftTime)
   if (isHere() && isShowing('sheet')) redrawRows()

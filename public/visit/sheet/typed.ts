@@ -19,7 +19,7 @@ const onTyped: Record<string, (line: Line, text: string) => void> = {
     assign(line, { par_at_visit: numberIn(text), parChanged: true })
     followCount(line)
   },
-  order: (line, text) => void assign(line, { ordered: numberIn(text), edited: true }),
+  order: (line, text) => void assign(line, { ordered: numberIn(text), edited: true, arrivedFill: 0 }),
   note: (line, text) => void assign(line, { note: text.trim() ? text : null, edited: true }),
 }
 

@@ -50,7 +50,7 @@ export function wireSummaryRows(): void {
   wireGridKeys(rows, { onDone: box => onDone(lineIndex(box), box) })
   rows.addEventListener('input', ({ target }) => {
     const i = lineIndex(target)
-    assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true })
+    assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true, arrivedFill: 0 })
     redrawSum(i)
   })
   rows.addEventListener('click', ({ target }) => {
