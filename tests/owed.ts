@@ -16,8 +16,13 @@ export interface OwedCase {
   /**
    * Special orders that this call has asked for. `billed`: on the call's first document. `away`: not on the van that makes the call. `unwanted`: the
    * store has turned them down since the call was saved. `kept`: the store had turned them down before the save, and that still waits for approval.
+   * `sold since`, `sold before`: this call is finished and has asked for none of them. Another one has billed them since its last save, or before that.
    */
-  requests?: [qty: number, status: string, lies?: 'billed' | 'away' | 'billed, away' | 'unwanted' | 'kept'][]
+  requests?: [
+    qty: number,
+    status: string,
+    lies?: 'billed' | 'away' | 'billed, away' | 'unwanted' | 'kept' | 'sold since' | 'sold before',
+  ][]
   /** In words, such as `3 A, ask 2 S`: three are to be billed, and two to be requested. */
   owes: string
 }
@@ -161,6 +166,16 @@ export const owedCases: Record<string, OwedCase> = {
       [3, 'requested'],
     ],
     owes: '',
+  },
+  'nothing of what another call has billed since it was finished': {
+    order: [['S', 2]],
+    requests: [[2, 'fulfilled', 'sold since']],
+    owes: '',
+  },
+  'what another call had billed before it was finished': {
+    order: [['S', 2]],
+    requests: [[2, 'fulfilled', 'sold before']],
+    owes: 'ask 2 S',
   },
   'nothing that has arrived before its second set of paper': {
     order: [

@@ -137,6 +137,8 @@ export type Arrival = Pick<
   turndown: Turndown | null
   /** Paper of this call bills the goods, and is signed or handed over. */
   isHanded: boolean
+  /** When paper of another call billed the goods; null if none did. Then `invoice_id` is null. */
+  billedElsewhere: string | null
 }
 
 /** How many past calls show beside each line unless the rep has asked for more, and how many each press on “+ … more” adds. */

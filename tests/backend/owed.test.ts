@@ -40,6 +40,8 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
     await backend.sql('update rn_invoices set status = $2 where id = $1', [id, status])
     docs.push(id)
   }
+  const sale = await aDocument(backend, store, { visit_id: (await aCall(backend, store)).id })
+  const isFinished = requests.some(([, , lies]) => lies?.startsWith('sold'))
   for (const [qty, status, lies] of requests) {
     const { id: special_order_id } = await aRow(backend, 'rn_special_orders', {
       ...line('S'),
@@ -51,6 +53,11 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
       ...(status === 'fulfilled' && { approved_at: '2026-03-02', fulfilled_at: '2026-03-02' }),
       ...(lies?.startsWith('billed') && { invoice_id: docs[0] }),
       ...(lies?.endsWith('away') && { van_id: otherVan }),
+      ...(lies?.startsWith('sold') && {
+        visit_id: null,
+        invoice_id: sale.id,
+        invoiced_at: lies === 'sold since' ? '2099-01-01' : '2026-03-02',
+      }),
     })
     if (lies === 'unwanted' || lies === 'kept')
       await aRow(backend, 'rn_special_order_turndowns', {
@@ -62,7 +69,7 @@ test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper 
     if (lies === 'kept') await backend.sql('update rn_visits set heard_until = now() where id = $1', [call.id])
   }
   const free = docs.filter((_id, i) => paper[i]!.free)
-  await backend.sql(`update rn_visits set status = 'open' where id = $1`, [call.id])
+  await backend.sql(`update rn_visits set status = $2 where id = $1`, [call.id, isFinished ? 'complete' : 'open'])
   const left = await backend.sql(
     `select case when awaited then 'ask ' else '' end || trim_scale(qty) || ' ' || ltrim(l.part_no, '0') as words
      from private.owed($1, $2) o join rn_visit_lines l on l.id = o.line where qty <> 0 order by l.sort, awaited`,

@@ -579,6 +579,30 @@ test.each([
   expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(requests)
 })
 
+test.each([
+  ['before the next call has billed that requests none of it', '0 hours', 'Generate new invoice…'],
+  ['after that has still to request it', '1 hour', 'Request 1 special order'],
+])('a finished call that was saved with a special order %s', async (_, later, button) => {
+  const { backend } = site
+  await backend.sql('update rn_account_settings set is_delivery = false where account_id = $1', [store.id])
+  await raise(await atSummary(), '#sumInvoice')
+  for (const change of [`signed_on_paper = true, status = 'issued'`, `status = 'signed'`])
+    await backend.sql(`update rn_invoices set ${change} where account_id = $1`, [store.id])
+  expect([await papers(), await call()]).toEqual([['signed A 6'], { status: 'complete', carried_by_rep: false }])
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const [finished] = await backend.sql(
+    'update rn_visits set updated_at = updated_at + $2::interval where account_id = $1 returning id',
+    [store.id, later],
+  )
+  await billElsewhere()
+  const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })
+  await page.locator('[data-past]').first().click()
+  await page.locator(`#histRows [data-visit="${finished!.id}"]`).click()
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+  expect(await words(page, '#sumInvoice')).toBe(button)
+})
+
 test.each(['10', '8'])('of %s that were just typed only what is turned down is off the call', async typed => {
   const { backend } = site
   await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])

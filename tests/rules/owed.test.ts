@@ -21,7 +21,7 @@ test.each(Object.entries(owedCases))(
             : 'asked'
     const units = (where: string) =>
       requests
-        .filter(([, status, lies]) => placeOf(status, lies) === where)
+        .filter(([, status, lies]) => lies !== 'sold before' && placeOf(status, lies) === where)
         .reduce((sum, [qty, status]) => sum + (status === 'declined' ? Infinity : qty), 0)
     const left = owed(
       order.map(([part, ordered]) => ({ part, ordered })),

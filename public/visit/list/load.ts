@@ -114,6 +114,7 @@ export const arrivalsFor = (account: string): Arrival[] =>
   ARRIVED_ALL.filter(({ account_id, invoice_id }) => account_id === account && !invoice_id).map(order => ({
     ...order,
     isHanded: false,
+    billedElsewhere: null,
   }))
 
 /**

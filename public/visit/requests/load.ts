@@ -3,7 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isHanded } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
-import { keyOf } from '../catalogue.ts'
+import { isSpecial, keyOf } from '../catalogue.ts'
 import { markSheetSaved, sheetChanged } from '../draft.ts'
 import { page, type Arrival, type SpecialOrder } from '../state.ts'
 import { takeOffUnwanted } from './fill.ts'
@@ -15,7 +15,7 @@ const byPart = <T extends { part_no: string }>(rows: T[]): Map<string, T> =>
 
 /** The store's special orders that this call has to know. */
 interface Requests {
-  /** Special orders that have arrived, without those that another call's paper bills. */
+  /** Special orders that have arrived for the store, also those that another call has billed. */
   arrived: Arrival[]
   /** Special orders that this call has requested, latest first. */
   requests: SpecialOrder[]
@@ -36,7 +36,7 @@ export async function readRequests(account: string, visit: string | null): Promi
     .from('rn_special_orders')
     .select(
       `id, part_no, description, qty, status, requested_at, requested_by, raised_by, needed_by, note, account_name, visit_id, fulfilled_at,
-      refused_at, loaded_at, van_id, invoice_id, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at),
+      refused_at, loaded_at, van_id, invoice_id, invoiced_at, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at),
       rn_special_order_turndowns(status, requested_at)`,
     )
     .eq('account_id', account)
@@ -44,10 +44,9 @@ export async function readRequests(account: string, visit: string | null): Promi
     .order('fulfilled_at')
     .order('id')
   const answer = await (visit ? query.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : query.eq('status', 'fulfilled'))
-  // Arrived goods that another call's paper bills are left out.
   const arrived = (answer.data ?? []).filter(
-    ({ status, refused_at, rn_invoices: doc, rn_special_order_turndowns: turndowns }) =>
-      status === 'fulfilled' && (!refused_at || turndowns.length) && (!doc || doc.visit_id === visit),
+    ({ status, refused_at, rn_special_order_turndowns: turndowns }) =>
+      status === 'fulfilled' && (!refused_at || turndowns.length),
   )
   const turndownTimes = answer.data?.flatMap(order =>
     order.rn_special_order_turndowns.map(({ requested_at }) => requested_at),
@@ -55,11 +54,16 @@ export async function readRequests(account: string, visit: string | null): Promi
   // What this call has requested.
   const own = (answer.data ?? []).filter(({ visit_id, refused_at }) => visit && visit_id === visit && !refused_at)
   return {
-    arrived: arrived.map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => ({
-      ...order,
-      isHanded: !!doc && isHanded(doc),
-      turndown: turndowns[0] ?? null,
-    })),
+    arrived: arrived.map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, invoiced_at, ...order }) => {
+      const isElsewhere = !!doc && doc.visit_id !== visit
+      return {
+        ...order,
+        invoice_id: isElsewhere ? null : order.invoice_id,
+        isHanded: !!doc && !isElsewhere && isHanded(doc),
+        billedElsewhere: isElsewhere ? invoiced_at : null,
+        turndown: turndowns[0] ?? null,
+      }
+    }),
     requests: own.sort((a, b) => b.requested_at.localeCompare(a.requested_at)),
     asked: own.map(({ id, part_no, qty, status }) => ({
       id,
@@ -72,6 +76,14 @@ export async function readRequests(account: string, visit: string | null): Promi
 }
 
 /**
+ * Whether this call has to know of an arrived special order. If another call has billed the goods, only a finished call does that was last saved
+ * before: it had counted on them, and would request them again.
+ */
+const concernsCall = (one: Arrival): boolean =>
+  !one.billedElsewhere ||
+  (page.READONLY && isSpecial(one) && Date.parse(one.billedElsewhere) > Date.parse(page.VISIT!.updated_at!))
+
+/**
  * Puts the store's special orders onto `page`. If they could not be read, the arrivals that `page` knows stay. Without them, an arrived part would be
  * left off the invoice and requested again. Only what the store has turned down is taken from the device's copy.
  */
@@ -80,7 +92,9 @@ export function keepRequests({ arrived, requests, asked, lastTurndown, error }: 
   page.HEARD_UNTIL = lastTurndown ?? page.HEARD_UNTIL
   const known = new Set(page.ARRIVED.map(({ id }) => id))
   // Approved turn-downs are left out, except those that the call's last save didn't know of, and those that this page lists already.
-  const mentioned = arrived.filter(one => !isTurnDownApproved(one) || wasTurnedDownSince(one) || known.has(one.id))
+  const mentioned = arrived.filter(
+    one => concernsCall(one) && (!isTurnDownApproved(one) || wasTurnedDownSince(one) || known.has(one.id)),
+  )
   if (!error) return void assign(page, { ARRIVED: mentioned, REQS: byPart(requests), ASKED: asked })
   // The special orders that the store has turned down, by their ids.
   const unwanted = new Map(mentioned.flatMap(one => (one.turndown ? [[one.id, one]] : [])))

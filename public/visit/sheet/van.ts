@@ -53,6 +53,7 @@ function arrivalLine(line: Line): Markup | null {
   const billable = arrivedFor(line)
   const arrival = billable ?? awayFor(line)
   if (!arrival) return null
+  if (arrival.billedElsewhere) return html`special order billed on another visit`
   if (arrival.turndown) {
     const state = arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'
     // The rep may have ordered the part all the same. Then it stays on this invoice.
