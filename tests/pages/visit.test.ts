@@ -934,43 +934,26 @@ test('a stock level that another tab has discarded, and this one shows, goes wit
   expect(await shelf()).toEqual(['002310 8 true', '109 3 true', '500 12 true'])
 })
 
-test('a call begun anew without signal leaves the one that is held for that day as it is', async () => {
+test('a call begun anew without signal replaces the one held for that day, but not what that one changed of the shelf', async () => {
   await called('2026-10-12', { 500: [9, 9] })
   await begin()
   await openStore()
   await toList()
   await site.line.cut()
-  const anew = async (part: string, count: string) => {
+  for (const [part, says] of [
+    ['002310', /^Saved on this device/],
+    ['500', /^Updated the count already saved on this device/],
+  ] as const) {
     await page.locator('#pickRows [data-new]').click()
     await page.locator('#v-sheet.on').waitFor()
-    await box(part, 'count').fill(count)
+    await box(part, 'count').fill('1')
+    if (part === '002310') await box(part, 'par').fill('8')
+    await save(says)
+    await toList()
   }
-  await anew('002310', '1')
-  await box('002310', 'par').fill('8')
-  await save(/^Saved on this device/)
-  await toList()
-  await anew('002310', '2')
-  await save(/^Saved on this device/)
-  await box('002310', 'count').fill('3')
-  await save(/^Updated the count already saved on this device/)
-  await toList()
-  // Typed on a new call, left, and found again by the browser's Forward.
-  await anew('002310', '4')
-  await page.clock.runFor(1000)
-  await page.goBack()
-  await page.locator('#v-pick.on').waitFor()
-  await page.goForward()
-  await settles(said).toMatch(/^Restored 1 line/)
-  await save(/^Saved on this device/)
-  await toList()
   await site.line.mend()
   await allSent()
-  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual([
-    '002310 1',
-    '002310 3',
-    '002310 4',
-    '500 9',
-  ])
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['500 9', '500 1'])
   expect(await shelf()).toEqual(['002310 8 true', '109 3 true', '500 12 true'])
 })
 

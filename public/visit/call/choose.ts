@@ -145,7 +145,7 @@ export async function choose(
     draft && (call ? isDraftOf(draft, call.visit) : isDraftForNew) ? draft : null
   if (fromHistory || visit || older || calls.length + Number(isDraftForNew) < 2) {
     const call = isDraftForNew ? null : savedCall
-    return { call, draft: draftFor(call), copiedAt, merged: null, isLive, isAnew: !call && calls.length > 0 }
+    return { call, draft: draftFor(call), copiedAt, merged: null, isLive }
   }
   // The loading bar stops while the rep is asked.
   rnBarFinish()

@@ -1,10 +1,12 @@
 // The whole of a call as one job: it can be sent at once, or held on this device and sent any time later.
 import {
+  afterSending,
   callLine,
   hasFigures,
   latestOf,
   missingOnShelf,
   momentAfter,
+  withHeldShelf,
   type CallLine,
   type HeldVisit,
   type Insert,
@@ -135,6 +137,9 @@ export function takeIdsOf(job: VisitJob, held: VisitJob, lines: Line[]): void {
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...(held.strays ?? []), { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
+  // The server may have the held count already, with only the answer lost. So its figures count as possibly saved. Its changes to the shelf are sent
+  // along.
+  if (own !== held.head.id) assign(job, withHeldShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born
   // The ids of the held count's lines, by the part's key.

@@ -62,15 +62,14 @@ const heldPaperWords =
   "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
 /**
- * The held count that this save is merged into: an earlier save of the same call. If there is none, two tabs may have begun one call: then it is the
- * count of another open call for the same store and day, if both are on this device only and the other one has no paper. `isAnew`: the rep wants a
- * second call, so no other call's count is taken.
+ * The held count that this save replaces: an earlier save of the same call. If there is none, it is the count of another open call for the same store
+ * and day, if both are on this device only and the other one has no paper.
  */
-function heldSaveFor(job: VisitJob, isAnew = false): HeldVisit | undefined {
+function toReplace(job: VisitJob): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
   return (
     counts.findLast(({ payload }) => payload.head.id === job.head.id) ??
-    (!isAnew && job.born && job.head.status === 'open'
+    (job.born && job.head.status === 'open'
       ? counts.findLast(
           ({ payload: { head, born } }) =>
             born && head.status === 'open' && head.visit_date === job.head.visit_date && !heldInvoiceFor(head.id),
@@ -89,19 +88,23 @@ async function holdOnDevice(
   say: Say,
 ): Promise<boolean> {
   await loadHeld()
-  const held = heldSaveFor(job, visit.isAnew)
+  // The held count that this save replaces.
+  const held = toReplace(job)
   if (held && orderDiffers(held.payload.head.id, lines)) {
     say(heldPaperWords)
     return false
   }
+  // Whether the held count is an earlier save of this call, and not another call's.
+  const isOwn = held?.payload.head.id === job.head.id
   // The call as it was read, and what this save changes on the store's shelf.
   const [{ known }, shelf] = [job, shelfChangesOf(job)]
   if (held) takeIdsOf(job, held.payload, lines)
   else job.parRows = withoutHeldShelf(job).parRows
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   job.waited = true
-  // The held count may come from another tab, so this save is merged with it.
-  if (held) assign(job, withHeldSave({ ...job, known }, held.payload))
+  // The held count may come from another tab, so this save is merged with it. If it is another call's, and the rep has chosen to begin a new call,
+  // the save replaces it instead.
+  if (held && (isOwn || !visit.isAnew)) assign(job, withHeldSave({ ...job, known }, held.payload))
   const label = labelOf(account, job)
   // Whether the device has kept the save.
   const kept = await (held

@@ -48,8 +48,9 @@ export async function answered(play: Play, tab: Tab, words: string, save: Save):
 /** The page has said that the call is saved, or held on the device. Throws where that isn't true. */
 export async function heard(play: Play, tab: Tab, words: string, save: Save): Promise<void> {
   const sheet = tab.sheet!
-  const { store } = sheet
+  const { store, isAnew } = sheet
   const { sent, since } = save
+  const isNew = !sheet.visit
   const all = await standing(play)
   play.told += 1
   play.read.push(words)
@@ -62,6 +63,11 @@ export async function heard(play: Play, tab: Tab, words: string, save: Save): Pr
   const visit = await callOf(play, sheet, words, sent, all)
   play.log.push(`  on call ${visit}`)
   for (const [box, text] of sent) settleBox(play, tab, { words, visit, box, text }, all)
+  // Without signal, a new call takes the place of the one that is held for the same store and day. The page says so.
+  if (isNew && isAnew && words.startsWith('Updated')) {
+    for (const entry of savedOf(play, store))
+      if (!isPar(entry.box) && !all.has(entry.text)) settle(play, entry.text, 'gone', 'its call was replaced')
+  }
   // The sheet may have saved these once more, over what another one has written since.
   for (const text of sheet.perhapsOld) {
     const { box, fate } = play.entries.get(text)!
@@ -185,9 +191,12 @@ function savedAgain(play: Play, store: Store, shown: Sight['boxes']): void {
 
 /** A save was cut off, or refused somewhere on its way. What it should have written may stand, and so may what stood there before. */
 export function unheard(play: Play, sheet: Sheet, { sent, shown }: Omit<Save, 'since'>, words = ''): void {
-  const { store, visit, marks, isMerged } = sheet
+  const { store, visit, marks, isAnew, isMerged, device } = sheet
   savedAgain(play, store, shown)
   noteSaved(play, sheet, sent)
+  if (isAnew && !visit)
+    for (const { text, box, tab } of savedOf(play, store))
+      if (!isPar(box) && tab.includes(device.name)) settle(play, text, 'either', 'its call was perhaps replaced')
   for (const part of marks.keys()) play.shelves.set(`${store.id} ${part}`, 'either')
   for (const [box, text] of sent) {
     play.arrived.add(text)
