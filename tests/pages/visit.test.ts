@@ -874,6 +874,49 @@ test('without signal two tabs that began with a blank sheet keep each other’s 
   await second.close()
 })
 
+/** The count of the part with exactly this number, which may also be the end of another one. */
+const countOf = (part: string) => page.locator(`#sheetRows [data-box=count][aria-label$=" ${part}"]`)
+
+test('without signal a part that the shelf lists in two spellings is counted under one, and later under the other', async () => {
+  const { distributor_id } = territory
+  await aRow(site.backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no: '0109', sort: 9 })
+  await begin()
+  await openStore()
+  await site.line.cut()
+  await countOf('0109').fill('1')
+  await save(/^Saved on this device/)
+  await countOf('109').fill('2')
+  await save(/^Updated the count already saved on this device/)
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['109 2', '0109 1'])
+})
+
+test('without signal two tabs that know a part by two spellings, because it was respelled, count it on one line', async () => {
+  await begin()
+  await openStore()
+  const first = page
+  await site.backend.sql(`update rn_account_products set part_no = '0109' where part_no = '109' and account_id = $1`, [
+    store.id,
+  ])
+  const second = await open(`visit.html?a=${store.id}`, first.context())
+  await second.locator('#v-sheet.on').waitFor()
+  await site.line.cut()
+  await countOf('109').fill('1')
+  await save(/^Saved on this device/)
+  page = second
+  for (const count of ['2', '3']) {
+    await countOf('0109').fill(count)
+    await save(/^Updated the count already saved on this device/)
+  }
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['109 3'])
+  await first.close()
+})
+
 test('without signal two tabs that save in the same moment keep each other’s count', async () => {
   await called('2026-10-13', { '002310': [9, 9] })
   await begin()

@@ -142,12 +142,20 @@ export function takeIdsOf(job: VisitJob, held: VisitJob, lines: Line[]): void {
   if (own !== held.head.id) assign(job, withHeldShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born
-  // The ids of the held count's lines, by the part's key.
-  const ids = new Map(held.rows.map(row => [keyOf(row.part_no), row.id]))
+  // The held count's lines by their part numbers. A store's shelf may list a part in two spellings, and each of them has a line of its own.
+  const heldLines = new Map(held.rows.map(row => [row.part_no, row]))
+  const numbers = new Set(lines.map(({ part_no }) => part_no))
+  // Held lines whose part number isn't on this sheet, because the part was respelled since. By the part's key.
+  const respelled = new Map(
+    held.rows.filter(({ part_no }) => !numbers.has(part_no)).map(row => [keyOf(row.part_no), row]),
+  )
   for (const row of job.rows) {
-    const id = ids.get(keyOf(row.part_no)) ?? row.id
+    const key = keyOf(row.part_no)
+    const { id, part_no } = heldLines.get(row.part_no) ?? respelled.get(key) ?? row
+    // No other line may take the same id: the database would refuse the call.
+    if (part_no !== row.part_no) respelled.delete(key)
     const line = lines.find(one => one.id === row.id)
     if (line) line.id = id
-    assign(row, { id, visit_id: held.head.id })
+    assign(row, { id, part_no, visit_id: held.head.id })
   }
 }
