@@ -953,6 +953,38 @@ test('without signal two tabs that save in the same moment keep each other’s c
   await second.close()
 })
 
+test('without signal a tab whose call was discarded in another one leaves the call that was begun there since', async () => {
+  await begin()
+  await openStore()
+  await toList()
+  await site.line.cut()
+  await openStore()
+  await box('002310', 'count').fill('1')
+  await save(/^Saved on this device/)
+  const [first, second] = [page, await open('visit.html', page.context())]
+  await second.locator('#heldList [data-discard]').click()
+  await second.locator('#rnConfYes').click()
+  await second.locator('#heldCard').waitFor({ state: 'hidden' })
+  page = await open(`visit.html?a=${store.id}`, first.context())
+  await box('002310', 'count').fill('5')
+  await save(/^Saved on this device/)
+  page = first
+  for (const [count, says] of [
+    ['2', /^Saved on this device/],
+    ['3', /^Updated the count already saved on this device/],
+  ] as const) {
+    await box('002310', 'count').fill(count)
+    await save(says)
+  }
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual([
+    '002310 3',
+    '002310 5',
+  ])
+})
+
 test('a stock level that another tab has discarded, and this one shows, goes with its next save', async () => {
   await begin()
   await openStore()

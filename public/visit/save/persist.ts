@@ -62,14 +62,15 @@ const heldPaperWords =
   "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
 /**
- * The held count that this save replaces: an earlier save of the same call. If there is none, it is the count of another open call for the same store
- * and day, if both are on this device only and the other one has no paper.
+ * The held count that this save replaces: an earlier save of the same call. For the first save of a call (`isFirst`), it is the count of another open
+ * call for the same store and day, if that is on this device only and has no paper. Later saves leave other calls alone: the call's own count may have
+ * been sent or discarded in another tab, and the other call begun since.
  */
-function toReplace(job: VisitJob): HeldVisit | undefined {
+function toReplace(job: VisitJob, isFirst: boolean): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
   return (
     counts.findLast(({ payload }) => payload.head.id === job.head.id) ??
-    (job.born && job.head.status === 'open'
+    (isFirst && job.head.status === 'open'
       ? counts.findLast(
           ({ payload: { head, born } }) =>
             born && head.status === 'open' && head.visit_date === job.head.visit_date && !heldInvoiceFor(head.id),
@@ -89,7 +90,7 @@ async function holdOnDevice(
 ): Promise<boolean> {
   await loadHeld()
   // The held count that this save replaces.
-  const held = toReplace(job)
+  const held = toReplace(job, !visit.id)
   if (held && orderDiffers(held.payload.head.id, lines)) {
     say(heldPaperWords)
     return false
