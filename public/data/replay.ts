@@ -234,9 +234,26 @@ async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, re
   return { ...answer, with: answer }
 }
 
+/**
+ * The job with an id for each of its lines. Up to version 1.3.0, a part in two spellings could be held as two lines with one id. The database refuses
+ * these, so the call would never be sent. The held job itself stays as it is: by that, the outbox knows that it was sent.
+ */
+function withSeparateLines(job: VisitJob): VisitJob {
+  const ids = new Set<string>()
+  const rows = job.rows.map(row => {
+    const own = ids.has(row.id) ? { ...row, id: crypto.randomUUID() } : row
+    ids.add(own.id)
+    return own
+  })
+  return { ...job, rows }
+}
+
 /** Saves a call. What somebody else has saved since it was opened stays, and the changes made here are applied to that. */
 async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise<CallMerged> {
-  const send = () => (raise ? saveAndRaise(client, job, raise) : saveCall(client, job))
+  const send = () => {
+    job = withSeparateLines(job)
+    return raise ? saveAndRaise(client, job, raise) : saveCall(client, job)
+  }
   let answer = await send()
   let merged = false
   const clashes: Clash[] = []

@@ -893,6 +893,24 @@ test('without signal a part that the shelf lists in two spellings is counted und
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['109 2', '0109 1'])
 })
 
+test('a held call whose lines have one id, as 1.3.0 could leave it, is sent with all of them', async () => {
+  await begin()
+  await openStore()
+  await site.line.cut()
+  for (const part of ['002310', '109']) await box(part, 'count').fill('1')
+  await save(/^Saved on this device/)
+  await page.evaluate(async () => {
+    const [job] = await window.rnOutbox!.all()
+    if (job?.kind !== 'visit-save') throw new Error('No held call.')
+    for (const row of job.payload.rows) row.id = job.payload.rows[0]!.id
+    await window.rnOutbox!.update(job)
+  })
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 1', '109 1'])
+})
+
 test('without signal two tabs that know a part by two spellings, because it was respelled, count it on one line', async () => {
   await begin()
   await openStore()
