@@ -522,7 +522,8 @@ describe('a payment on account', () => {
       return method === 'POST' && path.includes('rn_payments') ? undefined : answer
     })
     await press(page, 'record')
-    await said(page, 
+    await said(
+      page,
       'No answer, so the payment may or may not be recorded. Press Record again when you are back in signal: it counts only once.',
     )
     site.line.by()
