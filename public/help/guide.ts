@@ -12,7 +12,7 @@ export interface Section {
   h: string
   /** The page on which the work is done. */
   page: string
-  /** Whether the link leads to the reader's own territory. */
+  /** Whether the link to the page also names the reader's own territory. */
   t?: boolean
   /** How to get there, in the words of the navigation bar. */
   tab: string

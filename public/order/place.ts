@@ -25,7 +25,7 @@ const linesToBuy = () =>
 
 /** Says that an order was placed, and takes the special orders that it buys (`specialsBought`, their ids) off the page's list. */
 function sayPlaced(how: string, lines: { qty: number }[], specialsBought: string[], remark = ''): void {
-  // Otherwise a second order from the same table would buy the same special orders again.
+  // The special orders that were bought come off the list, or a second order from the same table would buy them again.
   page.SOS = page.SOS.filter(({ id }) => !specialsBought.includes(id))
   tell(
     'orderMsg',

@@ -33,5 +33,8 @@ export const page = {
 /** Whether this login works in the warehouse. It then has no Home page, and no requests to approve. */
 export const worksInWarehouse = (): boolean => ['warehouse_manager', 'driver'].includes(page.ME?.role ?? '')
 
-/** The slider that makes the order leaner or more generous: `pctNow` is where it stands, and `paintPct` draws it. */
+/**
+ * The slider that makes the order leaner or more generous. `pctNow`: where it stands. `paintPct` draws it. `wirePadding` takes what to do when it is
+ * moved.
+ */
 export const { pctNow, paintPct, wirePadding } = padding('oPct', 'rnOrderPct')

@@ -96,7 +96,7 @@ const readAndDraw = newest(readNeeds, answer => {
   // `stop`: how generous the order is, as the slider says.
   const { stop, nextWeeks, territories, specials, warehouseStock, shelfError } = answer
   const unread = failures(answer)
-  // No territory has answered: the old lines are better than none.
+  // If no territory has answered, the old lines stay: they are better than none.
   if (unread && page.LINES.length && territories.every(({ isUnread }) => isUnread))
     return tell('orderMsg', unread.trim())
   // What was typed while the answer was on its way counts, too.

@@ -4,7 +4,7 @@ import { daysFrom, rnAddDays, rnNextWeekEnd, rnToday } from '../session/index.ts
 
 /** The time from today to the end of one of the three weeks that a stock order covers. */
 export interface Week {
-  /** Today: the time until the end of each week begins with it. */
+  /** The first day: today, whichever of the three weeks it is. */
   from: string
   /** How many days lie between `from` and `end`, both included. */
   days: number

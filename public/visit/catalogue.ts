@@ -28,7 +28,7 @@ async function read(): Promise<void> {
   else reading = null
 }
 
-/** Reads the catalogue from the server, after the device's copy has served. */
+/** Reads the catalogue from the server, after the page has begun with the device's copy. */
 async function renew(): Promise<void> {
   // Whether the catalogue has changed; null if it could not be read.
   const isAnother = await rnRenewCanon(client)

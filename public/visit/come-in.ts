@@ -17,7 +17,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (!mayUseRepPage(role, html`Visits are recorded by reps. ${yourLogin(role)}`)) return
   const territoryId = rnParam('t') ?? territory_id ?? null
-  // These requests leave in the order in which their answers are needed, because a weak line carries only a few at a time.
+  // These requests leave in the order in which their answers are needed, because a weak connection carries only a few at a time.
   const territories = Promise.resolve(readTerritories())
   const storeId = rnParam('a')
   const startsNew = rnParam('new') === '1'

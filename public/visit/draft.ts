@@ -77,7 +77,7 @@ export const sheetSnapshot = (): string =>
     page.LINES.map(line => [line.part_no, figuresOf(line), line.deactivate]),
   ])
 
-/** Notes how the saved sheet reads (`sheetSnapshot`). With a word in place of that text, the sheet counts as changed from now on. */
+/** Notes the sheet as it was saved (`sheetSnapshot`). With any other text, such as `restored`, the sheet counts as changed from now on. */
 export const markSheetSaved = (as = sheetSnapshot()): void => {
   SHEET_SAVED = as
 }
@@ -99,7 +99,7 @@ function writeDraft(): void {
   DRAFT_T = undefined
   void changed('work')
   const visit = page.VISIT
-  // Not `page.ACCOUNT`: the rep may be looking at the past calls of another store.
+  // The store of the call, and not `page.ACCOUNT`: the rep may be looking at the past calls of another store.
   const account = accountWith(visit?.account_id)
   if (!visit || !account) return
   if (!sheetChanged()) return deleteIfSame(account.id, DRAFT_OWN?.at)
@@ -184,7 +184,7 @@ export function dropDraft(account: string, id: string): void {
   if (draft && isDraftOf(draft, { id })) device.remove(keyFor(account))
 }
 
-/** After a save: deletes the draft of the time `savedAt`, which the save has sent. What was typed since becomes a new draft. */
+/** After a save: deletes the draft of the time `savedAt`, which the save has sent. What was typed after that becomes a new draft. */
 export function settleDraft(visit: Visit, savedAt: string | undefined): void {
   deleteIfSame(visit.account_id, savedAt)
   if (page.VISIT === visit) writeDraft()

@@ -35,7 +35,7 @@ async function save(): Promise<void> {
   // Tells later whether the rep has stayed on the sheet.
   const isThere = staying()
   const pressedFrom = document.activeElement
-  // Whether the rep has gone into a box of the sheet since the press.
+  // Whether the rep has gone into a box of the sheet since pressing Save.
   const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
   const saved = await withButtonOff('saveVisit', null, () =>
     persist('open', 'sheetMsg', { reopens: true, tells: true }),
@@ -60,7 +60,7 @@ async function save(): Promise<void> {
 async function markClashesRead(id: string, account: string): Promise<void> {
   rnClashes.seen(id)
   const visit = page.VISITS_BY.get(account)?.find(one => one.id === id)
-  // Whether the server, too, has noted figures that this login has still to be told of, and not only this device.
+  // Whether the server still lists figures that two saves have changed differently, and that this login hasn't read of.
   const isOnServer = clashesForMe(visit?.unread).length > 0
   if (visit) visit.unread = null
   renderPick()
@@ -178,7 +178,7 @@ export function wireEvents(): void {
   })
   addEventListener('rn-outbox-changed', ({ detail }) => {
     const discarded = detail?.discarded
-    // The held count of this call was discarded. What it changed on the shelf was never sent, so the next save of this sheet has to send it.
+    // The held save of this call was discarded. What it changed on the shelf was never sent, so the next save of this sheet has to send it.
     if (discarded?.kind === 'visit-save' && page.VISIT?.known && discarded.payload.head.id === page.VISIT.id)
       page.VISIT.known.shelf = undefined
   })

@@ -130,7 +130,7 @@ export async function showMoreHistory(step: number): Promise<boolean> {
   page.HISTORY_DEPTH = Math.max(HISTORY_STEP, HISTORY_DEPTH + step)
   // A new call that was saved since it was opened has an id now, and must not show as a past call.
   const history = await readHistory(ACCOUNT!.id, VISIT?.id ?? null)
-  // The rep may have opened another call since, or asked for more past calls.
+  // Meanwhile the rep may have opened another call, or asked for more past calls: then this answer isn't shown.
   if (lastRequest !== request || page.VISIT !== VISIT) return true
   const isIncomplete = !history.past.length || history.past.length < Math.min(page.HISTORY_DEPTH, history.total)
   if (isIncomplete) page.HISTORY_DEPTH = HISTORY_DEPTH

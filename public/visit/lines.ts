@@ -45,7 +45,7 @@ export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
   // A part that the shelf lists in two spellings has a line for each.
   const isTwice = (key: string) => keys.indexOf(key) !== keys.lastIndexOf(key)
   const listedTwice = new Set(shelf.filter((_, i) => isTwice(keys[i]!)).map(row => row.part_no))
-  // By what a saved line finds its place on the sheet: a part that is listed twice by its spelling, any other by its key.
+  // The key by which a saved line finds its line on the sheet: the spelling of a part that is listed twice, or the key (`keyOf`) of any other part.
   const lineKey = (part_no: string) => (listedTwice.has(part_no) ? `as ${part_no}` : keyOf(part_no))
   // The saved lines that have no place on the sheet yet, by `lineKey`.
   const unplaced = new Map(saved.map(line => [lineKey(line.part_no), line]))

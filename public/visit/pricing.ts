@@ -22,7 +22,7 @@ export const forgetPrices = (): void => {
   isCurrent = false
 }
 
-/** Whether the store's prices are on `page` already, and good. */
+/** Whether the store's prices are on `page` already, complete and up to date. */
 export const isPriced = (account: string): boolean => isCurrent && PRICES_ACC === account
 
 /** Reads a store's prices and its settings for calls. `account`: the store's id. */

@@ -39,7 +39,7 @@ export interface Visit {
   outcome_reason: string | null
   /** `import` for a call that a workbook brought: it was billed elsewhere when it happened. */
   source: string | null
-  /** The rep took a submitted delivery back, to hand the goods over himself. */
+  /** The rep has taken the delivery of the call's order over from the driver. */
   carried_by_rep: boolean
   /** When the call was last saved; null for a new one. */
   updated_at: string | null

@@ -48,7 +48,7 @@ export function demandOf(past: PastCount[], callWeeks: number | null): Demand | 
     }
     carry += ordered ?? 0
   }
-  // Only the last four counts: with more, last season's sales would decide this week's order.
+  // Only the last four counts are used: with more, last season's sales would decide this week's order.
   const lastCounts = points.slice(-4)
   const intervals = lastCounts.length - 1
   if (intervals < 1) return null

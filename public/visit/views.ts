@@ -11,8 +11,8 @@ type View = 'pick' | 'history' | 'sheet' | 'sum' | 'held'
 
 const pageViews = views<View>()
 /**
- * `asking` is called when the rep asks for a view that has to be read first. It answers a function that tells later whether the rep still waits for
- * it. `staying` answers one that tells later whether the rep has stayed on the view that shows now.
+ * `isShowing` tells whether a view shows. `asking` is called when the rep asks for a view that has to be read first. It answers a function that tells
+ * later whether the rep still waits for it. `staying` answers one that tells later whether the rep has stayed on the view that shows now.
  */
 export const { isShowing, asking, staying } = pageViews
 

@@ -36,7 +36,7 @@ let WARM_RUN = 0
 let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
-/** Whether a store that was made ready at this time still counts as ready. */
+/** Whether a store that was made ready for work without signal at this time still counts as ready. */
 const isFresh = (at = -Infinity) => Math.abs(rnTrueNow() - at) < WARM_FRESH_MS
 
 /**
@@ -50,9 +50,9 @@ function stateOf(id: string): string {
   return [id, totalOf(visits) - open.length, ...past.map(visit => visit.id.slice(0, 8))].join(' ')
 }
 
-/** When each store was last made ready, by the store's id and its past calls (`stateOf`). */
+/** When each store was last made ready for work without signal, by the store's id and its past calls (`stateOf`). */
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}
-/** Notes that a store was made ready. `state`: the store's id and its past calls (`stateOf`). */
+/** Notes that a store was made ready for work without signal. `state`: the store's id and its past calls (`stateOf`). */
 function warmMark(state: string): void {
   const fresh = Object.entries(warmSeen()).filter(([, at]) => isFresh(at))
   device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [state]: rnTrueNow() }))
@@ -135,15 +135,15 @@ async function storesCalledSoon(): Promise<Set<string>> {
   return soon
 }
 
-/** Makes one store after another ready for work without signal. Stops when the rep goes elsewhere, or when `WARM_RUN` has changed since. */
+/** Makes one store after another ready for work without signal. Stops when the rep goes elsewhere, or when `WARM_RUN` isn't `run` any more. */
 async function prepareAll(run: number): Promise<void> {
   // Whether the rep is still looking at the Visits list, with signal, and `prepareAll` has not begun anew.
   const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await Promise.all([pause(startDelay), shelvesCopied])
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return
-  // When each store was last made ready, by the store's id and its past calls (`stateOf`).
+  // When each store was last made ready for work without signal, by the store's id and its past calls (`stateOf`).
   const seen = warmSeen()
-  // The stores that aren't ready, or were made ready too long ago.
+  // The stores that aren't ready for work without signal, or were made ready too long ago.
   const due = page.ACCTS.filter(({ id }) => !isFresh(seen[stateOf(id)]))
   if (!due.length) return
   const soon = await storesCalledSoon()

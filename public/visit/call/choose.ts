@@ -120,7 +120,7 @@ export async function choose(
   account: Account,
   { fromHistory, startsNew, visit, resumes }: OpenOptions,
 ): Promise<Chosen | null> {
-  // `copiedAt`: when the device's copy was made, if the calls come from that. `refused`: why the server didn't list them.
+  // `copiedAt`: when the device's copy was made, if the calls come from it. `isLive`: the server has answered. `refused`: why it listed no calls.
   const { calls, copiedAt, isLive, refused } = await openCalls(account.id)
   if (startsNew) {
     const typed = !fromHistory && draftOf(account.id)

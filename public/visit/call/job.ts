@@ -128,31 +128,31 @@ export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel 
 })
 
 /**
- * Gives the job the ids of a count that is held for the same store and day, because paper that is held with that count refers to its lines. An
+ * Gives the job the ids of a save that is held for the same store and day (`held`), because paper that is held with that save refers to its lines. An
  * earlier request under the job's own id may have been carried out, with its answer lost. That id goes into `strays`, so that the call it left behind
  * is deleted.
  */
 export function takeIdsOf(job: VisitJob, held: VisitJob, lines: Line[]): void {
-  // The job's own id, before it gets that of the held count.
+  // The job's own id, before it gets that of the held save.
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...(held.strays ?? []), { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
-  // The server may have the held count already, with only the answer lost. So its figures count as possibly saved. Its changes to the shelf are sent
-  // along.
+  // The server may have the held save already, with only the answer lost. So its figures count as possibly saved, and its changes to the shelf are
+  // sent along.
   if (own !== held.head.id) assign(job, withHeldShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born
-  // The held count's lines by their part numbers. A store's shelf may list a part in two spellings, and each of them has a line of its own.
+  // The held save's lines by their part numbers. A store's shelf may list a part in two spellings, and each of them has a line of its own.
   const heldLines = new Map(held.rows.map(row => [row.part_no, row]))
   const numbers = new Set(lines.map(({ part_no }) => part_no))
-  // Held lines whose part number isn't on this sheet, because the part was respelled since. By the part's key.
+  // Held lines whose part number isn't on this sheet, because the part was respelled after that save. By the part's key.
   const respelled = new Map(
     held.rows.filter(({ part_no }) => !numbers.has(part_no)).map(row => [keyOf(row.part_no), row]),
   )
   for (const row of job.rows) {
     const key = keyOf(row.part_no)
     const { id, part_no } = heldLines.get(row.part_no) ?? respelled.get(key) ?? row
-    // No other line may take the same id: the database would refuse the call.
+    // A held line gives its id to one line only: the database would refuse a call with the same id twice.
     if (part_no !== row.part_no) respelled.delete(key)
     const line = lines.find(one => one.id === row.id)
     if (line) line.id = id

@@ -29,7 +29,7 @@ interface Answer {
    */
   moved?: number
   dropped?: number
-  /** What became of the merged call's paper. */
+  /** What the merge has changed on the merged call's paper. */
   followed?: Followed | null
 }
 

@@ -191,7 +191,7 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, s
     READONLY: false,
     OPEN_FROM_COPY: copiedAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
-    // The arrived special orders that the Visits list knows, without those that this device has sold to the store since.
+    // The arrived special orders that the Visits list knows, without those that this device has sold to the store already.
     ARRIVED: arrivalsFor(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
     REQS: new Map(),
     ASKED: [],
@@ -220,7 +220,8 @@ function mergeDraft({ call, draft }: Chosen): Restored | null {
   if (restored) page.LINES = restored.lines
   // A new call has no orders but those of its draft, so turned-down goods come off after the merge.
   if (!call) takeOffOrder(turnedDown)
-  // The page had filled in some of the draft's orders itself, and their goods may be gone by now. If that could not be read, the orders stay.
+  // The page had filled in some of the draft's orders, for special orders that had arrived. If another call has billed the goods since, or the store
+  // has turned them down, these orders are taken back. If the special orders could not be read, they stay.
   if (!page.REQS_ERROR) takeBackFilled()
   return restored
 }

@@ -52,7 +52,7 @@ const newestFirst = ({ visit: a }: OpenCall, { visit: b }: OpenCall) =>
 
 /** The open calls of one store. */
 interface OpenCalls {
-  /** Newest first. */
+  /** The open calls, newest first. */
   calls: OpenCall[]
   /** If the calls come from the device's copy: when that was made, or true if that isn't known. Else null, also if the copy has no calls. */
   copiedAt: number | true | null
@@ -78,7 +78,7 @@ export async function openCalls(account: string): Promise<OpenCalls> {
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))
   for (const job of heldCounts(account)) {
     const visit = headOf(job)
-    // The same call as the server has it; undefined if it doesn't know the call.
+    // The held call as the server has it; undefined if the server doesn't know it.
     const known = calls.get(visit.id)
     calls.set(visit.id, {
       visit: {

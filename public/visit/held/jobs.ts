@@ -1,4 +1,4 @@
-// Held work: counts and documents that are on this device only. They stand first on the Visits list, because they would be lost with the device.
+// Held work: calls and documents that are on this device only. They stand first on the Visits list, because they would be lost with the device.
 import {
   rnAnswers,
   rnAwaitsInk,
@@ -38,20 +38,20 @@ export const loadHeld = async (): Promise<void> => {
   HELD = await rnOutbox.all()
 }
 
-/** Whether held work is a call's count (the sheet as it was saved), and not its documents. */
+/** Whether held work is a save of a call, and not the call's documents. */
 const isCount = (job: Job): job is HeldVisit => job.kind === 'visit-save'
 
-/** The newest count of a store that is held on this device. `account`: the store's id. */
+/** The newest save of a call at a store that is held on this device. `account`: the store's id. */
 export const heldOf = (account: string): HeldVisit | undefined =>
   HELD.filter(isCount).findLast(({ payload }) => payload.head.account_id === account)
-/** All counts of a store that are held on this device, one for each call. */
+/** The saves that are held on this device for a store's calls, one for each call. */
 export const heldCounts = (account: string): HeldVisit[] =>
   HELD.filter(isCount).filter(({ payload }) => payload.head.account_id === account)
-/** The count of a call, if it is held here. `visit`: the call's id. */
+/** The save of a call that is held on this device, if there is one. `visit`: the call's id. */
 export const heldVisitJob = (visit: string | null): HeldVisit | undefined =>
   HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
 
-/** Whether held work is a call's documents, and not its count. */
+/** Whether held work is a call's documents, and not a save of the call. */
 const isPaper = (job: Job): job is HeldDocuments => job.kind === 'invoice'
 /** All documents that are held here for a call. `visit`: the call's id. */
 export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined =>
@@ -91,7 +91,7 @@ export const heldDocsOf = (account: string): HeldDocument[] =>
     .filter(({ payload }) => payload.account_id === account)
     .flatMap(({ payload }) => payload.docs ?? [])
 
-/** Removes a call's held count from the device, and its held documents if `withPaper`. Answers whether there was a count. */
+/** Removes a call's held save from the device, and its held documents if `withPaper`. Answers whether there was a save. */
 export async function forgetHeld(visit: string, withPaper = false): Promise<boolean> {
   await loadHeld()
   const gone = HELD.filter(job => (isCount(job) ? job.payload.head.id : withPaper && job.payload.visitId) === visit)
@@ -172,8 +172,8 @@ export function renderHeld(keepsMessage = isSending || jobsAtMessage === jobsNow
 }
 
 /**
- * `gone`: the job isn't on this device any more. `undated`: it isn't certain on which day the call was or when the store signed, and the rep was
- * asked, but hasn't said it.
+ * How sending a held job has ended. `gone`: the job isn't on this device any more. `undated`: it isn't certain on which day the call was or when the
+ * store signed, and the rep was asked, but hasn't said it.
  */
 type Outcome = 'sent' | 'offline' | 'error' | 'gone' | 'undated'
 
@@ -183,11 +183,11 @@ export async function correctTimes(): Promise<void> {
   HELD = await rnOutbox.correctDates()
 }
 
-/** Sends a held job, a count before its documents. `sentTo` gets the id under which the first document is on the server. */
+/** Sends a held job, the save of a call before its documents. `sentTo` gets the id under which the first document is on the server. */
 export async function sendHeld(id: string, sentTo?: (document: string) => void): Promise<Outcome> {
   let job = await rnOutbox.get(id)
   if (job?.kind === 'invoice') {
-    // Documents refer to the lines of their count, and are dated with it, so the count goes first.
+    // Documents refer to the lines of their call's save, and are dated with it, so the save goes first.
     const count = heldVisitJob(job.payload.visitId)
     const countOutcome = count ? await sendHeld(count.id) : 'sent'
     if (countOutcome !== 'sent') return countOutcome
@@ -261,14 +261,14 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     await correctTimes()
     for (const id of ids) {
       const outcome = await sendHeld(id)
-      // The other jobs would get no answer, either.
+      // After a job without an answer, the others aren't tried: they would get none, either.
       if (outcome === 'offline') break
       if (outcome === 'error') why ||= $('heldMsg').textContent
     }
-    // Later jobs may have replaced the first refusal with their "Sent."
+    // Shows the first refusal again: later jobs may have replaced it with their "Sent."
     if (why) tell('heldMsg', why)
     button.disabled = false
-    // Even after a refusal something may have been sent: a count goes before its documents.
+    // Even after a refusal something may have been sent: the save of a call goes before its documents.
     if (HELD.length < before) await reload()
     isSending = false
     renderHeld(ids.length > 0)
@@ -291,7 +291,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     let busyStore = ''
     for (const job of HELD) {
       if (await rnIsWorkedOn(job)) busyStore = job.label.account
-      // A count whose documents are held, too, is left out here: `sendHeld` sends it before its documents.
+      // The save of a call that has held documents, too, is left out here: `sendHeld` sends it before them.
       else if (!isCount(job) || !heldInvoiceFor(job.payload.head.id)) ids.push(job.id)
     }
     await send($('sendHeld'), ids)

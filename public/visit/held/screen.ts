@@ -212,15 +212,15 @@ function print(i: number): void {
 }
 
 /**
- * Runs after held documents may have been sent. If their count has left the device, some of them may be on the server. No new ones are made then
- * before the page has read the call's documents from the server.
+ * Runs after held documents may have been sent. If the call's held save has left the device, some of them may be on the server. No new ones are made
+ * then before the page has read the call's documents from the server.
  */
 async function noteSentCount({ visitId }: HeldDocuments['payload']): Promise<void> {
   await loadHeld()
   if (!heldVisitJob(visitId)) assign(page, { PAPER_LIVE_EMPTY: false, BORN_HERE: false })
 }
 
-/** Discards all held documents of the call. Its count stays. */
+/** Discards all held documents of the call. The call's held save stays. */
 async function discard(): Promise<void> {
   const job = HELD_JOB
   if (
@@ -241,7 +241,7 @@ async function discard(): Promise<void> {
   tell('sheetMsg', 'Held documents discarded.', 'ok')
 }
 
-/** Sends the call's held documents, after its count. */
+/** Sends the call's held save, and then its held documents. */
 async function sendNow(): Promise<void> {
   if (!HELD_JOB) return
   const { id, payload } = HELD_JOB

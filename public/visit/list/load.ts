@@ -93,7 +93,7 @@ async function readStock(): Promise<void> {
     loadCanon(),
   ])
   const { data, error } = answer
-  // Without an answer, the last known stock is better than nothing.
+  // Without an answer the last known stock stays: it is better than nothing.
   if (error) return
   if (isLive(answer)) rnSoldSince.forget()
   page.IS_NEW_VAN = !data.length
@@ -212,7 +212,7 @@ export async function readShelf(account: string): Promise<string | null> {
     if (!page.SHELVES.has(account)) await loadShelves(page.ACCTS.map(({ id }) => id))
   }
   if (page.SHELVES.has(account)) return null
-  // If the signal went before all shelves were read, their copy lacks this store's. `answer` may still be an older copy of this shelf alone.
+  // If the signal went while all shelves were being read, their copy lacks this store's. `answer` may still be an older copy of this shelf alone.
   if (!answer.error) keepShelf(account, answer.data)
   return answer.error?.message ?? null
 }
@@ -309,7 +309,8 @@ async function readListed(isForList: boolean) {
     ...(retired ?? page.ACCTS.filter(({ isRetired }) => isRetired)),
   ]
   const ids = (storesToList ?? page.ACCTS).map(({ id }) => id).join(' ')
-  // If the stores aren't those of the last list, their arrived special orders and shelf sizes are requested here, together with their calls.
+  // If the list has other stores than this device knew, their arrived special orders and the sizes of their shelves are requested here, together with
+  // their calls.
   if (isForList && ids !== known) readMarks.begin(ids, page.ME!.id!)
   const visits = await (asked && ids === known ? asked : readCalls(ids))
   return { stores, storesToList, writeoffs: internalAccounts(true), internalKinds, visits }

@@ -15,7 +15,7 @@ import { backToSheet, openSummary, savedWords } from '../summary/open.ts'
 /** A page of the order that is attached to the e-mail. OEM parts have a page of their own. */
 interface OrderPage {
   kind: 'product' | 'oem'
-  /** What the e-mail calls this page. */
+  /** What the e-mail calls this page of the order. */
   name: string
   /** What stands above the printed order. */
   heading: string

@@ -1,4 +1,4 @@
-// Makes a call's documents from its saved lines. All ways to make paper lead here, so that all paper is the same.
+// Makes a call's documents from its saved lines, with signal and without, so that both follow the same rules.
 import type { CallLine, Insert, Row } from '../../data/index.ts'
 import { manyMachinesWarning } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'

@@ -13,7 +13,7 @@ export interface Ordered {
 export interface Special {
   /** Units that have arrived, and that the paper being made bills or can bill. */
   here: number
-  /** Units that the call's paper bills, but that somebody else hands over. */
+  /** Units that other paper of the call bills, because somebody else hands them over: a driver, if the rep's own invoice is being made. */
   away: number
   /**
    * Units that were requested, and haven't arrived or lie where the paper being made can't bill them. Infinitely many once the distributor has
@@ -24,7 +24,7 @@ export interface Special {
   last: number
 }
 
-/** What kind of document it is. */
+/** The kind of a document, and whether it repeats an older one. */
 export interface DocKind {
   /** `product` for an invoice, `oem` for an OEM slip, `credit` for a credit memo. */
   kind: string
@@ -70,11 +70,11 @@ export function owed(
     // Of all units that are ordered of the part, the first `done` are on paper.
     const done = onPaper.get(key) ?? 0
     const special = ordered > 0 ? specials.get(part) : undefined
-    // Units on paper that somebody else hands over.
+    // Units on other paper than the one being made, because somebody else hands them over (`away`).
     const brought = Math.min(done, special?.away ?? 0)
     // Of all units that are ordered of the part, the first `done` are on paper, and the next ones, up to `ready`, can be billed now.
     const ready = special ? Math.max(done, special.here + brought) : Infinity
-    // The part's ordered units after the first `ready`, up to `served`, were requested, or somebody else hands them over.
+    // The part's ordered units after the first `ready`, up to `served`, were requested, or go out with other paper (`away`).
     const served = special ? ready + special.asked + special.away - brought : Infinity
     // The part's ordered units after the first `served`, up to `all`, are goods that the store is about to turn down. Those after `all` have still to
     // be requested.

@@ -73,12 +73,13 @@ export interface PaperNote {
 /** Says what a save has done to the call's paper. `followed`: the database's answer about that. */
 export function paperNoteOf(followed: Followed | null | undefined): PaperNote {
   if (!followed) return { note: '', failed: false }
-  // `gone`: documents without lines, which are void now. `several`: kinds of which the call has more than one open document.
+  // `gone`: documents without lines, which are void now. `several`: kinds of which the call has more than one open document. `missing`: what is
+  // ordered, but on no document. `unasked`: special orders that nobody has requested.
   const { docs, gone, several, missing, unasked, refused } = followed
   if (refused) return { note: ` The delivery paper could NOT be updated: ${refused}`, failed: true }
   const notes = [
     ...docs.flatMap(changesOn),
-    // A document that was made and emptied by the same press has its id in place of a number. The rep doesn't know of it, so it isn't named.
+    // A document that was made and emptied in one request has its id in place of a number. The rep doesn't know of it, so it isn't named.
     ...gone
       .filter(doc => doc.document_no !== doc.id)
       .map(doc => `${rnDocTitle(doc)} is void, because nothing is left on it`),

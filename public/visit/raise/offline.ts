@@ -1,4 +1,4 @@
-// Makes a call's paper without signal. It is held on the device and sent after the call's count. Refused where the call may have other paper.
+// Makes a call's paper without signal. It is held on the device, and sent after the call's held save. Refused where the call may have other paper.
 import { rnOutbox, rnUnansweredPaper, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnCanonRow, rnPayMethodOf, toCents } from '../../session/index.ts'
@@ -27,7 +27,7 @@ export async function stopAtHeld(visit: string | null): Promise<void> {
   throw alreadyTold()
 }
 
-/** The call's held count. Refuses where the call has paper on the server, or may have some that this device doesn't know. */
+/** The call's held save. Refuses where the call has paper on the server, or may have some that this device doesn't know. */
 function heldCount(visit: string | null): HeldVisit {
   const heldSave = heldVisitJob(visit)
   if (!heldSave)
@@ -105,8 +105,8 @@ async function prepare(ordered: Line[]): Promise<PaperSource> {
         : `Only special orders are on this call, and none is on your van.${otherNote(ordered, false)} Getting them needs signal. They are saved here.`,
     )
   }
-  // Lost sales change the order, so the count is saved again. Another tab may have sold parts from the van meanwhile, so the van is checked again
-  // after each save. `accepted`: the numbers of parts that the rep bills although the van lacks some.
+  // Lost sales change the order, so the call is saved again. Another tab may have sold parts from the van meanwhile, so the van is checked again
+  // after each save. `accepted`: the part numbers that the rep bills although the van lacks some units.
   const accepted = new Set<string>()
   for (;;) {
     const settled = await resolveShort(lines, ({ part_no }) => accepted.has(part_no))
@@ -137,7 +137,7 @@ async function holdPaper(sent?: PaperSource): Promise<Outcome> {
   // The lines with a quantity, also those whose goods come back.
   const ordered = lines.filter(line => line.ordered)
   const { inputs, paperOf } = sent ?? (await prepare(ordered))
-  // Documents refer to the lines of the held count, so they are made from those.
+  // Documents refer to the lines of the held save, so they are made from those.
   const docs = paperOf(heldCount(visit!.id).payload)
   if (!docs.length) throw refuse('Nothing to invoice.')
   // Undefined if the device could not keep the documents.

@@ -28,7 +28,7 @@ export async function openExisting(open: Paper[], forDelivery: boolean, requests
   // What is sent along with the save: the documents that exist already, and the requests for special orders.
   const raise = { paperOf: () => docs, beside: [], requests }
   const saved = await persist('open', 'sheetMsg', { noReload: true, raise })
-  // This always throws: a delivery can't be submitted without signal.
+  // `raiseOffline` always throws here: a delivery can't be submitted without signal.
   if (saved?.isHeld && forDelivery) await raiseOffline(true)
   if (!saved?.raised) throw alreadyTold()
   // What became of the documents, and of the requests for special orders.

@@ -9,7 +9,7 @@ export interface Outcome {
   paper?: PaperView | null
 }
 
-/** `said`: the message for the rep. Blank after a no to a question, and null when the rep knows already. */
+/** `said`: the message for the rep. Blank if the rep has answered a question with no, and null if the rep has read the reason already. */
 export class Stopped extends Error {
   constructor(readonly said: string | null) {
     super(said ?? '')

@@ -102,13 +102,13 @@ function refuseBadOrder(lines: Line[], inputs: PaperInputs): void {
   )
 }
 
-/** The outcome when the van had nothing of the order, and all of it is a lost sale. */
+/** What the rep is told when the van had nothing of the order, and all of it is a lost sale. */
 const allLostOutcome = (lost: Short[]): Outcome => ({
   message: `Recorded as lost sales: ${lost.map(({ part_no, by }) => `${part_no} ×${tidy(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
   isGood: true,
 })
 
-/** Makes paper for a finished call. Its sheet is read-only, so only lost sales are saved, also those of an earlier press that got no answer. */
+/** Makes paper for a finished call. Its sheet is read-only, so only lost sales are saved, also those of an earlier attempt that got no answer. */
 async function raiseFinished(visit: Visit, raise: Raise) {
   const distributor_id = distributorOf(page.ACCOUNT!)
   const row = (line: Line): VisitJob['rows'][number] => ({ ...line, id: line.id!, visit_id: visit.id!, distributor_id })
@@ -193,13 +193,13 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   // What became of the paper and of the requests for special orders; null if nothing was sent.
   const answer = saved?.raised ?? (hasToSend ? await raiseFinished(visit, paperRequest) : null)
   const raised = answer && withoutOthers(answer, orderedLines(), forDelivery)
-  // Without a document to open the rep stays on the summary, which shows the new requests.
+  // Without a document to open the rep stays on the summary, which shows the requests for special orders.
   if (requests.length && !raised?.paper) await loadRequests()
   if (stopped || !raised) throw stopped ?? alreadyTold()
   if (isAllLost) return allLostOutcome(lost)
   // Special orders that nobody can hand over in full yet.
   const unbilled = awaited.filter(line => handedOverByOther(line, forDelivery) < line.ordered!)
-  // What the message says about the call's special orders.
+  // What the rep is told about the call's special orders.
   const note =
     requestNote(
       orderedLines().flatMap(

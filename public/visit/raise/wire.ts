@@ -15,7 +15,7 @@ let isRaising = false
 
 /** Makes the call's paper, and goes to the new document or says why there is none. */
 async function raisePaper(forDelivery: boolean): Promise<void> {
-  // Pressing the button also leaves the box that was typed in. If that put the last line to 0, the summary is empty and has closed.
+  // Pressing Invoice or Submit for delivery also leaves the box that was typed in. If that put the last line to 0, the summary has closed.
   if (isRaising || !isShowing('sum')) return
   isRaising = true
   tell('sheetMsg', '')

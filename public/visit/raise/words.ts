@@ -16,22 +16,22 @@ function docWords({ kind, product_kind, lines }: CallPaper): string {
   if (kind === 'oem') return `OEM slip, ${n}`
   const unpriced = lines.filter(({ unit_price }) => unit_price === null)
   const total = lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0)
-  // What kind of document it is, in words.
+  // The kind of the document, in words.
   const book = product_kind && product_kind !== 'product' ? `${product_kind} write-off` : rnKindWord(kind)
   return `${book}, ${n}, ${usd(Math.abs(total))}${
     unpriced.length ? ` (${unpriced.length} with no price: ${unpriced.map(({ part_no }) => part_no).join(', ')})` : ''
   }`
 }
 
-/** What the rep has pressed, and what the call was like then. */
+/** What the rep has pressed, and what the message about it is made from. */
 interface Press {
   /** True for Submit for delivery, false for Invoice. */
   forDelivery: boolean
   /** The lines that the new documents bill. */
   billable: Line[]
-  /** The call's paper as it was before the press. */
+  /** The call's paper before Invoice or Submit for delivery was pressed. */
   before: Paper[]
-  /** What the message says about the call's special orders. */
+  /** What the rep is told about the call's special orders. */
   note: string
 }
 
@@ -50,7 +50,7 @@ const shortWords = (docs: Raised['docs'] = []): string =>
 
 /**
  * The message when no document was made: the existing ones were updated, or submitted for delivery, and one of them opens next. `asked` and `left`
- * are words to add, about special orders and about parts that somebody else hands over.
+ * are words to add: about special orders that were requested, and about those that other paper has to bill.
  */
 export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = '', left = ''): Outcome {
   // `failed`: the paper says something else than the sheet.
@@ -72,9 +72,12 @@ export function openedOutcome({ docs = [], followed, paper }: Raised, before: Pa
   return { message: `${said}${asked}${shortNote}${still}`, isGood: true, paper }
 }
 
-/** The message after a press that was to make new documents: which ones were made, and what became of those that the call had before. */
+/**
+ * The message after Invoice or Submit for delivery was to make new documents: which ones were made, and what has changed on those that the call had
+ * before.
+ */
 export function outcomeOf(raised: Raised, { forDelivery, billable, before, note }: Press): Outcome {
-  // `followed`: what became of the paper that the call had before.
+  // `followed`: what has changed on the paper that the call had before.
   const { docs = [], followed, paper } = raised
   // The call's documents, by their ids.
   const call = new Map(paper?.call.map(doc => [doc.id, doc]))
@@ -83,7 +86,7 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
     const doc = call.get(one.id)
     return doc ? { ...one, doc } : []
   })
-  // A document that had no lines before counts as made now: an earlier press was cut off before they were written.
+  // A document that had no lines before counts as made now: an earlier attempt was cut off before they were written.
   const isMade = ({ id, made, doc }: (typeof all)[number]) =>
     made || (doc.lines.length > 0 && before.some(one => one.id === id && !one.line_count))
   const [made, existing] = [all.filter(isMade), all.filter(one => !isMade(one))]

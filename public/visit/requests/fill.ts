@@ -65,8 +65,8 @@ export function takeOffOrder(
       toTakeOff -= off
       if (!off) continue
       order(line, toThousandth(line.ordered! - off))
-      // The server still has the old quantity. If the rep types that again, it has to be saved anew: only an order that is saved after the turn-down
-      // gets the turned-down goods.
+      // The server still has the old quantity, which counts without the turned-down goods. If the rep types it again, it has to be saved anew to
+      // count with them.
       for (const row of saved) if (row.id === line.id) row.ordered = inDoubt(row.ordered, line.ordered)
     }
   }

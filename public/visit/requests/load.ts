@@ -13,7 +13,7 @@ import { isTurnDownApproved, wasTurnedDownSince } from './arrivals.ts'
 const byPart = <T extends { part_no: string }>(rows: T[]): Map<string, T> =>
   new Map([...rows].reverse().map(row => [keyOf(row.part_no), row]))
 
-/** The store's special orders that this call has to know. */
+/** The special orders that matter to one call of a store. */
 interface Requests {
   /** Special orders that have arrived for the store, also those that another call has billed. */
   arrived: Arrival[]
@@ -27,7 +27,7 @@ interface Requests {
   error: string | null
 }
 
-/** Stands for a store that has never turned anything down. */
+/** Stands for the time of the last turn-down at a store that has never turned anything down. */
 const NEVER = '1970-01-01T00:00:00Z'
 
 /** Reads a store's special orders for one of its calls. `visit`: the call's id; null for a new one. */
@@ -76,8 +76,8 @@ export async function readRequests(account: string, visit: string | null): Promi
 }
 
 /**
- * Whether this call has to know of an arrived special order. If another call has billed the goods, only a finished call does that was last saved
- * before: it had counted on them, and would request them again.
+ * Whether an arrived special order matters to the open call. If another call has billed the goods, it matters only to a finished call that was last
+ * saved before that: new paper for that call would request the goods again.
  */
 const concernsCall = (one: Arrival): boolean =>
   !one.billedElsewhere ||
@@ -101,7 +101,7 @@ export function keepRequests({ arrived, requests, asked, lastTurndown, error }: 
   page.ARRIVED = [...page.ARRIVED.filter(({ id }) => !unwanted.has(id)), ...unwanted.values()]
 }
 
-/** Reads the special orders of the open store again, and takes off the order what was turned down since. */
+/** Reads the special orders of the open store again, and takes goods off the order that the store has turned down meanwhile. */
 export async function loadRequests(): Promise<void> {
   const { ACCOUNT: account, VISIT: visit } = page
   if (!account || !visit) return

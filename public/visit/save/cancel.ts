@@ -107,7 +107,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   }
   discarding.forget(id)
   await rnKeepDiscarded(client, id)
-  // The held count is removed last, because it is the newest state of the call until the server has deleted the call.
+  // The held save is removed last, because it is the newest state of the call until the server has deleted the call.
   const wasHeld = await forgetHeld(id, true)
   await leaveCall(visit, place)
   tell(

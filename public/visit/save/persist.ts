@@ -62,9 +62,9 @@ const heldPaperWords =
   "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
 /**
- * The held count that this save replaces: an earlier save of the same call. For the first save of a call (`isFirst`), it is the count of another open
- * call for the same store and day, if that is on this device only and has no paper. Later saves leave other calls alone: the call's own count may have
- * been sent or discarded in another tab, and the other call begun since.
+ * The held save that the new one replaces: an earlier save of the same call. For the first save of a call (`isFirst`), it is that of another open
+ * call for the same store and day, if that call is on this device only and has no paper. Later saves leave other calls alone: the call's own held
+ * save may have been sent or discarded in another tab, and the other call begun since.
  */
 function toReplace(job: VisitJob, isFirst: boolean): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
@@ -89,13 +89,13 @@ async function holdOnDevice(
   say: Say,
 ): Promise<boolean> {
   await loadHeld()
-  // The held count that this save replaces.
+  // The held save that the new one replaces.
   const held = toReplace(job, !visit.id)
   if (held && orderDiffers(held.payload.head.id, lines)) {
     say(heldPaperWords)
     return false
   }
-  // Whether the held count is an earlier save of this call, and not another call's.
+  // Whether the held save is an earlier one of this call, and not another call's.
   const isOwn = held?.payload.head.id === job.head.id
   // The call as it was read, and what this save changes on the store's shelf.
   const [{ known }, shelf] = [job, shelfChangesOf(job)]
@@ -103,8 +103,8 @@ async function holdOnDevice(
   else job.parRows = withoutHeldShelf(job).parRows
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   job.waited = true
-  // The held count may come from another tab, so this save is merged with it. If it is another call's, and the rep has chosen to begin a new call,
-  // the save replaces it instead.
+  // The held save may come from another tab, so the new one is merged with it. If it is another call's, and the rep has chosen to begin a new call,
+  // the new one replaces it instead.
   if (held && (isOwn || !visit.isAnew)) assign(job, withHeldSave({ ...job, known }, held.payload))
   const label = labelOf(account, job)
   // Whether the device has kept the save.
@@ -130,8 +130,8 @@ async function holdOnDevice(
 }
 
 /**
- * Takes the marks off lines (`parChanged`, `deactivate`, `newShelf`) whose changes to the shelf this save has written. What was typed since stays
- * marked for the next save. `shelf`: the parts that have joined the shelf.
+ * Takes the marks off lines (`parChanged`, `deactivate`, `newShelf`) whose changes to the shelf this save has written. What was typed after it was
+ * sent stays marked for the next save. `shelf`: the parts that have joined the shelf.
  */
 function clearShelfMarks(lines: Line[], job: VisitJob, shelf: { id: string; part_no: string }[]): void {
   for (const row of job.parRows) {

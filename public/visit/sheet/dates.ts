@@ -3,7 +3,7 @@ import { boxOf } from '../../page/index.ts'
 import { rnBookedWeek, rnMidday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 
-/** Shows the warning if the two dates are in different years and more than ten days apart. */
+/** Warns if the call's date and its week ending are in different years and more than ten days apart. */
 export function checkVisitYears(): void {
   const [date, week] = [boxOf('visitDate').value, boxOf('weekEnding').value]
   const days =

@@ -30,7 +30,7 @@ export function renderSheet({ comesIn = false } = {}): void {
   const isThrow = isThrowCall()
   // The number of this drawing.
   const drawing = ++drawings
-  // Whether only the first rows are drawn at once.
+  // Whether only the first rows are drawn now, and the others a moment later.
   const isLong = comesIn && !isThrow && page.LINES.length > screenful
   $('addRow').hidden = !page.ACCOUNT || page.READONLY
   $('addLabel').textContent = isThrow ? 'Write off a part' : 'Add a product'
@@ -165,7 +165,8 @@ function billedSums() {
 /** Adds up the call, and writes the totals below the sheet. */
 export function totals(): void {
   const isThrow = isThrowCall()
-  // `sale`, `net` (without incentives) and `credit` are money, `items` and `returning` are units. `ordered`: how many lines.
+  // `sale`, `net` (without incentives) and `credit` are money, `items` and `returning` are units. `ordered`: how many lines. `isBilled`: the money is
+  // that of a finished call's paper.
   const { sale, net, returning, credit, items, ordered, isBilled } = sumsOfCall()
   const countedLines = page.LINES.filter(line => line.counted !== null).length
   $('totCounted').hidden = isThrow

@@ -62,7 +62,7 @@ async function turnDownLine(line: Line): Promise<void> {
   const units = () => toThousandth(itsLines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0))
   const before = units()
   takeOffOrder(arrival.all, setOrder)
-  // From here on the sheet counts as changed, so that the same order, typed again, is saved as a new one.
+  // From here on the sheet counts as changed: if the rep types the old quantity again, it has to be saved as a new order.
   markSheetSaved('turned down')
   // The order of a part that vans carry follows the count again. A special order stays at 0.
   for (const one of itsLines) if (!one.ordered) one.edited = isSpecial(one)

@@ -21,7 +21,7 @@ async function save(): Promise<void> {
   // If the last line was just set to 0, the summary has given way to the sheet.
   const msg = isShowing('sum') ? 'sumMsg' : 'sheetMsg'
   const saved = await withButtonOff('sumSave', null, () => persist('open', msg, { tells: true }))
-  // If the rep has typed on or gone elsewhere since the press, the summary isn't drawn again, and no message is shown.
+  // If the rep has typed on or gone elsewhere since pressing Save, the summary isn't drawn again, and no message is shown.
   const isLeft = () => page.VISIT !== visit || !isShowing('sum') || isTyped()
   if (!saved || saved.isHeld || isLeft()) return
   await openSummary()
