@@ -29,8 +29,8 @@ export function openCallsWords(open: number, arrivedOrders: number): Markup | st
 export const monthDay = (date: string): string => date.slice(5).replace('-', '/')
 
 /**
- * Says whether this week's check-in sheet is turned in. `sheet`: that sheet, or null if none was begun. `last`: the week ending of the last sheet
- * that was turned in.
+ * Says whether this week's check-in sheet is turned in. `sheet`: that sheet, or null if none was begun. `last`: the day on which the latest sheet
+ * that was turned in ends.
  */
 export function turnedInWords(sheet: { submitted_at: string | null } | null, last: string | null): string {
   if (sheet?.submitted_at) return 'turned in'

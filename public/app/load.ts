@@ -8,8 +8,8 @@ import { mayReadStores } from './people/reach.ts'
 import { changed, keepAnswer, page } from './state.ts'
 
 /**
- * Reads everybody whom this login may see, and the territories that they oversee. All callers share this one reading, so that an older answer never
- * replaces a newer one.
+ * Reads everybody whom the signed-in person may see, and the territories that they oversee. All callers share this one reading, so that an older
+ * answer never replaces a newer one.
  */
 const loadPeople = newest(
   () =>
@@ -62,7 +62,7 @@ function readOrganisation() {
 /** Reads territories, stores, people and settings, and redraws the page. */
 export const loadTerritories = newest(
   readOrganisation,
-  // `grants` has a row if this sales manager may see every territory. `organisation` is the distributor, with its name.
+  // `grants` has a row if the signed-in sales manager may see every territory. `organisation` is the distributor, with its name.
   async ([territories, accounts, settings, territorySettings, vans, grants, organisation]) => {
     keepAnswer('territories', territories, rows => {
       page.TERRS = rows
@@ -86,7 +86,7 @@ export const loadTerritories = newest(
       page.SETT_BY = new Map(rows.map(row => [row.account_id, row]))
       page.CONFIGURED = new Set(rows.filter(rnConfigured).map(row => row.account_id))
     })
-    // The id of the territory that the address names, or that this person had opened already.
+    // The id of the territory to open: the one that the address names, unless it is the person's own, or else the one that is open already.
     const viewed = page.WANT_T && page.WANT_T !== page.ME?.territory_id ? page.WANT_T : page.VIEWING?.id
     page.VIEWING = page.TERRS.find(({ id }) => id === viewed && mayReadStores(id)) ?? null
     page.WANT_T = null

@@ -33,11 +33,11 @@ type OrgRead =
 export const page = {
   /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
-  /** Whose Home this person has: that of the distributor, or of one territory. Null for people who don't work on this page. */
+  /** Whose Home the signed-in person has: that of the distributor, or of one territory. Null for people who don't work on this page. */
   LEVEL: null as 'distributor' | 'territory' | null,
   /** All territories of the distributor, sorted by name. */
   TERRS: [] as Territory[],
-  /** Everybody whose login this person may see, sorted by name. */
+  /** Everybody whose login the signed-in person may see, sorted by name. */
   PROFS: [] as Person[],
   /** The stores of each territory, by its id. */
   ACCT_BY: new Map<string, Store[]>(),
@@ -51,13 +51,13 @@ export const page = {
   VANS: null as Map<string | null, { id: string }[]> | null,
   /** Who oversees which territory. */
   ASSIGNS: [] as Assignment[],
-  /** Whether this is a sales manager who may see every territory, not only those that they oversee. */
+  /** Whether the signed-in person is a sales manager who may see every territory, not only those that they oversee. */
   SEES_ALL: false,
   /** The distributor's name. */
   ORG_NAME: '',
   /** What could not be read last time, or came from the device's copy. Nothing is saved that depends on it. */
   FAILED: new Set<OrgRead>(),
-  /** The roles that this login may give to new logins. Empty until the server has answered. */
+  /** The roles that the signed-in person may give to new logins. Empty until the server has answered. */
   GRANTABLE: [] as GrantableRole[],
 
   /** The distributor's figures by territory. Null until they were read. */
@@ -99,7 +99,7 @@ type Change =
   /** Territories, stores and people were read: `distributor` for an admin or manager, `territory` for a rep. */
   | 'distributor'
   | 'territory'
-  /** The territory that this person works on: their own, or the one that they have opened. */
+  /** The territory that the signed-in person works on: their own, or the one that they have opened. */
   | 'place'
   | 'people'
   | 'roles'
@@ -108,7 +108,7 @@ type Change =
   | 'unread'
   | 'waiting'
   | 'texts'
-  /** What reps have requested was read. `waiting` means that the requests that wait for a decision were counted. */
+  /** What reps have requested was read. If the waiting requests were only counted, the event is `waiting`. */
   | 'requests'
   /** The admin has created a warehouse on this page. */
   | 'warehouse'
@@ -124,7 +124,7 @@ export function keepAnswer<T>(read: OrgRead, answer: ReadResult & { data: T | nu
   if (!answer.error && answer.data) keep(answer.data)
 }
 
-/** The stores that are not retired. Only these count on the Accounts page, too. */
+/** The stores that are not retired. Retired ones don't count on the Accounts page either. */
 export const notRetired = (stores: Store[] = []): Store[] => stores.filter(({ archived_at }) => !archived_at)
 
 /** Whether the stores could not be read, so that an empty list doesn't mean that there are none. */

@@ -27,7 +27,7 @@ export function backToList(message?: string): void {
   else toList()
 }
 
-/** The button Back. It leads to the call on the Visits page if the rep came from there, and otherwise where `backToList` leads. */
+/** The button Back: leads to the call on the Visits page if the rep came from there, else to where the call was opened, or to the list. */
 export function goBack(): void {
   if (isArrived() && page.ARRIVED_VISIT) rnReturnTo(page.ARRIVED_VISIT)
   else backToList()

@@ -111,7 +111,7 @@ export function breakShown(sheets: Element[]): void {
   }
   breakSheets(paper, isApple() ? height * 0.88 : height)
   for (const [i, sheet] of sheets.entries()) {
-    /** The tables in the copy, one for each sheet. */
+    /** The tables into which the document was broken in the measured copy (`paper`): one for each sheet. */
     const broken = tablesOf(paper.children[i]!)
     const [table] = tablesOf(sheet)
     if (broken.length > 1) table!.tHead!.replaceWith(broken[0]!.tHead!)

@@ -44,7 +44,7 @@ export interface Head {
   parties: Markup[]
 }
 
-/** The class of a printed sheet. It is another one on pages that use the class `sheet` for something else. */
+/** The CSS class of a printed sheet. It is another one on pages that use the class `sheet` for something else. */
 export const sheetClass = (): string => (window.RN_PAPER_SCOPED ? 'rnsheet' : 'sheet')
 
 /** A whole sheet: the letterhead and the fields at its top, then `content`. */

@@ -54,7 +54,7 @@ export function breakLike(shown: Element, broken: Element): void {
   if (wording) wordingOf(shown)!.replaceWith(wording)
 }
 
-/** Puts the wording of an agreement into one piece again. */
+/** Puts the wording of an agreement back into one piece, after it was broken into sheets for printing. */
 export function joinWording(sheet: Element): void {
   const wording = wordingOf(sheet)
   if (!wording) return

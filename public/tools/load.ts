@@ -59,7 +59,7 @@ async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'
   return { ...answer, data: { visits: totOf(calls!, 'n'), documents: totOf(papers!, 'n') } }
 }
 
-/** The kinds whose rows have to be counted. For calls and documents the database keeps the numbers. */
+/** The kinds of data whose rows have to be counted. For calls and documents, the database keeps the numbers. */
 const countedKinds: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
 /** Counts the rows that the stores `ids` have in a table. */

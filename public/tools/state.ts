@@ -27,7 +27,7 @@ export interface Call {
   lines: number
 }
 
-/** A document, as far as its deletion needs it. */
+/** What has to be known of a document to delete it. */
 export interface Paper {
   id: string
   status: string
@@ -52,7 +52,7 @@ export interface Found {
   VISITS: Call[] | null
   /** How many more calls there are to show. */
   LEFT: number
-  /** How many rows there are of each kind, and how many lines the calls have. A missing number is still being counted; null: it could not be. */
+  /** The number of rows by kind of data, and of all lines of calls (`lines`). Missing while it is being counted; null if it could not be. */
   COUNTS: Partial<Record<Kind | 'lines', number | null>>
 }
 

@@ -59,7 +59,7 @@ export const DISTRIBUTOR_TILES: (Tile & { admin?: boolean })[] = [
     key: 'orgwh',
     title: 'Warehouse',
     to: 'warehouse.html',
-    // Only admins get this tile: the other logins on this page have no Warehouse tab either.
+    // Only admins get this tile, because managers have no Warehouse tab either.
     admin: true,
     text: 'The pull queue and the day’s deliveries. How the warehouse works here is set under Settings.',
   },

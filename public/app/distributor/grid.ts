@@ -41,7 +41,7 @@ function writeFigures(): void {
   sayUnread()
   // How many stores there are, without retired ones.
   const accounts = notRetired([...page.ACCT_BY.values()].flat()).length
-  // Whether this is a manager who was not given a territory yet: there are no figures of theirs to show.
+  // Whether the signed-in person is a manager without territories: there are no figures of theirs to show.
   const isWithoutTerritories = hasNoTerritories()
   const badgeWords = gridWords({
     territories: page.TERRS.length,

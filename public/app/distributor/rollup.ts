@@ -17,7 +17,7 @@ async function readRollup() {
 
 /** Reads the figures of all territories, and keeps them in `page`. */
 const loadRollup = newest(readRollup, async ({ week, read }) => {
-  // Calls and documents are counted by store. Without the list of stores every territory would show 0.
+  // Without the list of stores, the figures count as unread: calls and documents are counted by store, so every territory would show 0.
   page.IS_ROLLUP_UNREAD = !!read.error || !read.data || areStoresUnread()
   if (page.IS_ROLLUP_UNREAD) {
     await changed('unread')
@@ -34,7 +34,7 @@ const loadRollup = newest(readRollup, async ({ week, read }) => {
   return isLive(read)
 })
 
-/** A column of a table with a row for each territory: its heading, its figure for a territory, and the class that a figure gets. */
+/** A column of a table with a row for each territory: its heading, its figure for a territory, and the figure's CSS class. */
 interface Column {
   head: string
   figure: (of: TerritoryFigures) => number
@@ -67,7 +67,7 @@ function tableByTerritory(leadsTo: string, columns: Column[]): Markup {
   </table></div>`
 }
 
-/** The class for figures that nobody has to act on. */
+/** The CSS class for figures that nobody has to act on. */
 const alwaysMuted = () => 'muted'
 
 /** The column that counts the documents with one status. */

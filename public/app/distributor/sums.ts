@@ -45,7 +45,7 @@ const noFigures = () => ({
   /** How many calls there are, and how many are open at stores that are not retired. */
   visits: 0,
   open: 0,
-  /** The number of documents, by status. `other`: those with none of `STATUSES`. */
+  /** The number of documents, by status. `other`: those with a status that is not named here. */
   inv: { draft: 0, ordered: 0, issued: 0, signed: 0, void: 0, other: 0, all: 0 },
   /** The number of machines on loan, what they cost together, and how many others were returned. */
   machines: 0,
@@ -62,7 +62,7 @@ const noFigures = () => ({
 /** The figures that are shown for one territory. */
 export type TerritoryFigures = ReturnType<typeof noFigures>
 
-/** The figures of each territory, by its id. Figures of other territories are dropped. `accountsBy`: the stores, by the id of their territory. */
+/** The figures of each territory in `territories`, by its id. Those of others are dropped. `accountsBy`: the stores, by the id of their territory. */
 export function rollUp(
   answer: Rollup,
   territories: { id: string }[],
@@ -74,7 +74,7 @@ export function rollUp(
     [...accountsBy].flatMap(([territory, accounts]) => accounts.map(({ id }) => [id, territory] as const)),
   )
   const territoryOfLocation = new Map(answer.locs.map(({ id, territory_id }) => [id, territory_id]))
-  // The record to add a territory's figures to. For an unknown territory it is a new one, which nobody keeps.
+  // The record to add a territory's figures to. Those of an unknown territory go into a new record, which is thrown away.
   const figuresAt = (territory: string | null | undefined) => byTerritory.get(territory ?? '') ?? noFigures()
 
   // The ids of retired stores.

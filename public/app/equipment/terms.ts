@@ -142,7 +142,7 @@ async function addState(): Promise<void> {
   tellTerms(`${state} has no wording yet. Type it in and Save.`, 'busy')
 }
 
-/** The box of the form with this name. */
+/** The box with this name, on the form for the agreement wording. */
 const boxIn = (name: string) => $('equip').querySelector<HTMLInputElement>(`[name=${name}]`)!
 
 /** The agreement wording that was sent last, with its id. If it is sent again after a lost answer, it has the same id, and isn't added twice. */

@@ -106,7 +106,7 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
     },
     {
       key: 'settings',
-      // An admin has another tile with the name “Settings”: the distributor's.
+      // Admins have a tile “Settings” already, for the distributor. So this one has another name for them.
       title: rnIsAdmin(page.ME?.role) ? 'Appearance' : 'Settings',
       badge: 'yours',
       text: 'Theme and colours, and your password — yours alone.',

@@ -17,7 +17,7 @@ export interface TextSlot {
   heading: string
   /** The line below the heading, which tells what the text is for. */
   about: string
-  /** The default wording, sent until the distributor writes its own. It is never stored, so that everybody who kept it gets later versions of it. */
+  /** The e-mail's default wording, used until the distributor writes its own. It is never stored, so distributors that keep it get later versions. */
   shipped?: { subject: string; body: string }
 }
 

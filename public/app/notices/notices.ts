@@ -15,7 +15,7 @@ import type { Card } from '../card.ts'
 import { page } from '../state.ts'
 import { isPast, ntcWhen } from './rows.ts'
 
-/** As they were read last: the notices of the last 30 days, those to come, and all that repeat, even if they are over. */
+/** The notices as they were read last: those of the last 30 days, those to come, and all that repeat, even if they are over. */
 let notices: Notice[] = []
 
 function readNotices() {

@@ -129,7 +129,7 @@ const tableOf = (capability: string): Table =>
 
 /** What each table grants, as it was last read: a role and what it may do, such as `driver|deliver`. */
 const granted = new Map<Table, Set<string>>()
-/** The tables that could not be read, with the error. Their ticks can't be changed. */
+/** The database tables that could not be read, each with the error. Ticks that are rows of these tables can't be changed. */
 let unread = new Map<Table, string>()
 
 const readGrants = () => Promise.all(tables.map(table => client.from(table).select('role, capability')))

@@ -61,7 +61,7 @@ async function writeTicks(person: Person): Promise<string | null> {
       distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
     },
   }))
-  // A territory may still have an older row, with an end date. It would be taken for the new one, so it is deleted first.
+  // A newly ticked territory may still have an old row of the manager, with an end date. It would pass for the new row, so it is deleted first.
   const ended = rows.filter(({ now, known }) => now && !known).map(({ key }) => ({ key, now: null, known: {} }))
   const why = refusal(await saveRows(client, 'role_assignments', [...ended, ...rows]), 0)
   return why && `Could not save: ${why}`
@@ -87,7 +87,7 @@ async function save(person: Person): Promise<void> {
 export const coverage: Card = {
   wire() {
     whenChanged(['distributor'], () => {
-      // Disabled ticks could not be read before, and may be readable now.
+      // Ticks are disabled if the manager's territories could not be read. These may have been read now, so the ticks are drawn again.
       if (page.LOGIN && $('u_coverbox').querySelector(':disabled')) drawCoverage(page.LOGIN)
     })
     $('u_coverbox').addEventListener('click', event => {

@@ -120,7 +120,7 @@ async function showOverseen(person: Person): Promise<void> {
   // The line below which the groups are shown.
   const above = $('u_who').lastElementChild!
   const groups = await readOverseen({ p_person: person.id })
-  // The dialog may show somebody else by now.
+  // If the dialog shows somebody else by now, nothing is added to it.
   if (!groups?.length || !above.isConnected) return
   // The stores that the login sees besides its own.
   const others = groups.flatMap(({ stores }) => stores).filter(({ id }) => id !== person.dealer_id)

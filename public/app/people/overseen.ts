@@ -42,7 +42,7 @@ export async function takeOut(button: HTMLElement): Promise<Markup | null> {
   const [group] = groups ?? []
   const store = group?.stores.find(one => one.id === id)
   if (!group || !store) return message(groups ? 'That store is not in the group any more.' : UNREAD)
-  // Logins that were made on another store: they see this one only through the group.
+  // Logins that were made on another store: they see the chosen store only through the group.
   const losingLogins = group.logins.filter(({ home }) => home !== id)
   const lossWords = losingLogins.length
     ? `${namesOf(losingLogins)} will no longer see it.`

@@ -48,8 +48,8 @@ async function readGroups(): Promise<void> {
   groups = []
   const { data, error } = await rnFetchAll(() => client.from('account_groups').select('id, name, parent_group_id'))
   groups = error ? null : data
-  // Shows the names of the groups beside the ticked stores. While somebody types the name of a new group, none of these stores is in one, so nothing
-  // is redrawn.
+  // The ticked stores are redrawn with the names of their groups. While somebody types the name of a new group, that isn't needed: none of the ticked
+  // stores is in a group then.
   if (document.activeElement?.id !== 'u_gname') drawPicked()
 }
 
@@ -176,7 +176,7 @@ export const groupAsked = ({ reuse, add }: Joining) => ({
   group_stores: storesSeen({ needed: true, conflict: null, reuse, add }).map(({ id }) => id),
 })
 
-/** Called after the login was made. Notes that its stores are in the group now, and answers a sentence about the group, for the message. */
+/** Notes that the stores of a login that was just made are in one group now. Answers a sentence about the group, for the message on the new login. */
 export function joinedWords(
   { add }: Joining,
   { group_id, group_name, group_stores }: ReturnType<typeof groupAsked>,

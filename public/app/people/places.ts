@@ -61,9 +61,9 @@ export interface PeopleTree {
 
 /** Sorts people into the tree's branches. An admin or manager who runs or oversees a territory is listed there, too; everybody else only once. */
 export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organisation, today: string): PeopleTree {
-  // Everybody who is in a branch already.
+  // The people who are in a branch of the tree already.
   const placed = new Set<Person>()
-  // Answers those who belong to a branch and are in none yet. From then on, they count as placed.
+  // Answers the people for whom `belongs` is true, and who are in no branch of the tree yet. From then on, they count as placed.
   const takeUnplaced = (belongs: (person: Person) => boolean) => {
     const taken = people.filter(person => !placed.has(person) && belongs(person))
     for (const person of taken) placed.add(person)

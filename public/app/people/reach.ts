@@ -34,7 +34,7 @@ export const mayMovePerson = ({ id, role, territory_id }: Person, territory: str
     isMyTerritory(territory) &&
     (!territory_id || isMyTerritory(territory_id)))
 
-/** Whether this is a manager who was not given any territory yet. */
+/** Whether the signed-in person is a manager who was not given any territory yet. */
 export const hasNoTerritories = (): boolean =>
   page.TERRS.length > 0 && !page.FAILED.has('coverage') && !page.TERRS.some(({ id }) => mayReadStores(id))
 

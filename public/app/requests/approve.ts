@@ -10,7 +10,7 @@ export const NO_ANSWER =
 /** What decides whether a request can still be approved; null if it could not be read. */
 type RequestState = { status: string; requested_by: string; updated_at: string } | null
 
-/** Why this person can't approve the request, or null. `seen`: its `updated_at` when it was drawn. The database checks the same again. */
+/** Why the signed-in person can't approve the request, or null. `seen`: its `updated_at` when it was drawn. The database checks the same again. */
 export function whyBarred(
   request: RequestState,
   error: { message: string } | null,

@@ -1,4 +1,4 @@
-// Decides what reps have requested. Approving, declining, taking back and marking as filled are each one update of the request's row.
+// Approves or declines what reps have requested, takes approvals back, and notes that special orders have arrived. Each updates the request's row.
 import { refusal, tell } from '../../page/index.ts'
 import { RN_REQ_WORDS } from '../../session/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
@@ -38,14 +38,14 @@ interface Answer {
   error: { message: string } | null
 }
 
-/** For an update of a request that answered no row. Answers the row if it was updated and only the answer was lost; else shows why it was not. */
+/** Finds out what became of an update that answered no row. Answers the request if only the answer was lost; else says why it was not updated. */
 async function findOutcome(act: Act, kind: Kind, id: string, answer: Answer) {
   const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
   const status = STATUS_AFTER[act]
-  // Whether this person has given the request the status that `act` leads to.
+  // Whether the signed-in person has given the request the status that `act` leads to.
   const isMine = found?.status === status && found[`${status}_by` as 'approved_by'] === page.ME?.id
   if (!answer.status && isMine) return found
-  // Somebody else may have decided meanwhile, or the request may have been withdrawn.
+  // The requests are read again: somebody else may have decided meanwhile, or this request may have been withdrawn.
   if (!error) await loadRequests()
   if (!error && !found) tell('reqMsg', 'This request was withdrawn.')
   else if (answer.status) tell('reqMsg', refusal(answer) ?? '')

@@ -16,13 +16,13 @@ export const queue = {
   byKind: new Map<Kind, Request[]>(),
   /** Names of people whose login was deleted, by its id. */
   gone: {} as Record<string, string>,
-  /** The error, if the last reading of `waiting` failed. */
+  /** The error, if the requests that wait for a decision could not be read last time. */
   waitingUnread: null as ReadError,
-  /** The error, if the last reading of `byKind` failed. */
+  /** The error, if the latest requests of some kind could not be read last time. */
   decidedUnread: null as ReadError,
 }
 
-/** Whether this login has each of the rights that approvals need, by the right's name. Rights that the server has not answered for are missing. */
+/** By name, whether the signed-in person has each right that approvals need. Rights that the server has not answered for are missing. */
 const mayApprove = new Map<string, boolean>()
 const capabilities = [...new Set(Object.values(REQ_CAP))]
 
@@ -32,7 +32,7 @@ export const mayDecide = (kind: string | null): boolean => isKind(kind) && !!may
 export const mayDecideNothing = (): boolean =>
   mayApprove.size === capabilities.length && ![...mayApprove.values()].includes(true)
 
-/** Asks the server which capabilities this login has. One without an answer counts as missing, and is asked for again with the next reading. */
+/** Asks the server which capabilities the signed-in person has. Those without an answer count as missing, and are asked for again later. */
 const askCapabilities = () =>
   Promise.all(
     capabilities

@@ -34,7 +34,7 @@ interface RequestRef {
   updated_at: string | null
 }
 
-/** A button for an act on a request. `barred`: why this person can't press it. */
+/** A button for an act on a request. `barred`: why the signed-in person can't press it. */
 function actButton(does: Act | 'close', words: string, { kind, id, updated_at }: RequestRef, barred = ''): Markup {
   const isMain = does === 'approve' || does === 'fulfil'
   const state = barred && html` disabled title="${barred}"`

@@ -212,7 +212,7 @@ export type Act = 'approve' | 'decline' | 'revoke' | 'fulfil'
 /** Names a request in the message about what was just done to it: "time off 09/05 for Ann". */
 export function requestInWords(request: Request, act: Act, nameOf: (id: string) => string | undefined): string {
   const account = accountOf(request) || 'the account'
-  /** The words for what holds after an approval, or after one was taken back. */
+  /** Says in brackets what is in force now: `approved` after an approval, `revoked` or a newer value after one was taken back. */
   const now = (approved: string, revoked: string) =>
     act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${whatStays(request) ?? revoked})` : ''
   switch (request.kind) {

@@ -10,7 +10,7 @@ type Columns = Partial<Insert<'rn_distributor_settings'>>
 /** Why this login can't change the settings; false if it can. */
 export const whyClosed = (): string | false => !rnIsAdmin(page.ME?.role) && 'A distributor admin sets these.'
 
-/** Saves a form. Answers whether that worked, and shows why not. `known`: stored values, where the form was filled with others. */
+/** Saves a form. Answers whether that worked, and shows why not. `known`: the stored values of columns whose boxes were filled with other values. */
 export async function saveSettings<Typed extends Record<string, string | boolean>>(
   form: string,
   typed: Typed,

@@ -42,7 +42,7 @@ let isPullingDecided = false
 const loadRules = newest(readSettings, ([settings, warehouse]) => {
   const hasWarehouse = !!warehouse.data
   const isDecided = typeof settings.data?.reps_pull_own_loads === 'boolean'
-  // The answers that the form needs. Once it is decided if reps collect the goods for their vans, it doesn't matter whether there is a warehouse.
+  // The answers that the form needs. Whether there is a warehouse only matters until somebody has set if reps collect the goods for their vans.
   const readings = isDecided ? [settings] : [settings, warehouse]
   if (mayFill('rules', ...readings)) {
     fill('rules', rulesShown(settings.data, hasWarehouse))

@@ -30,7 +30,7 @@ async function checkSetup(): Promise<void> {
     // The first time zone in the list that has the same time as this device.
     const ownZone = [...$<HTMLSelectElement>('su_zone').options].find(({ value }) => isOwnZone(value))
     if (ownZone) ownZone.selected = true
-    // The day on which the week ends may have been chosen under Settings already.
+    // If the day on which the week ends was chosen under Settings already, the box shows it.
     const day = $('su_week').querySelector<HTMLOptionElement>(`[value="${rnWeekEndsOn()}"]`)
     if (day) day.selected = true
     drawWeekEndNote()

@@ -111,7 +111,7 @@ export function rulesShown(
   }
 }
 
-/** What the form holds: text, and a yes or no for each tick. */
+/** What the form of the operating rules holds: text, and a yes or no for each tick. */
 export type Typed = Record<string, string | boolean>
 
 /** The columns to write for what was typed, or what is wrong with it. */

@@ -10,7 +10,7 @@ interface Question<T> {
   act?: string
   /** What the button says while the act runs. */
   doing: string
-  /** Answers whether the typed text is valid, and shows what is wrong with it. */
+  /** For a question with a box to type into: answers whether the typed text is valid, and shows what is wrong with it. */
   ready?: () => boolean
   /** The act itself, once the person has said yes. */
   run: () => Promise<T>

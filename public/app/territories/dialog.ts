@@ -155,7 +155,7 @@ async function save(): Promise<void> {
     closeModal('mEdit')
     $('terrSub').textContent = `Saved ${name}.`
   }
-  // Some of the changes may have been saved even if there was an error.
+  // The territories are read again even after an error, because some of the changes may have been saved.
   void changed('place')
   await loadTerritories()
   await sayExpensesLeft()

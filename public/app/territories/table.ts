@@ -19,7 +19,7 @@ import {
 import { openTerritory } from '../views.ts'
 import { editTerritory } from './dialog.ts'
 
-/** Whether this login can read all other logins. Most can't read those senior to their own, so a territory may have a rep whom they don't see. */
+/** Whether the signed-in person sees all logins. Most people don't see those senior to their own, so a territory may have a rep they don't see. */
 const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'super_admin'
 
 /** Names the people who run a territory, and those who oversee it. */

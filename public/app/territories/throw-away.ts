@@ -18,7 +18,7 @@ export interface MissingAccount {
   kind: string
   name: string
 }
-/** Throw-away accounts of earlier versions: those to delete, and those to rename, each with its new name. */
+/** Throw-away accounts that earlier versions of Fieldhand made: those to delete, and those to rename, each with its new name. */
 export interface StaleAccounts {
   drop: Store[]
   rename: { account: Store; name: string }[]
@@ -44,7 +44,10 @@ export const namedAfter = ({ id, name }: Territory, { ACCT_BY, SETT_BY }: Omit<O
       .map(account => ({ account, kind })),
   )
 
-/** Throw-away accounts of earlier versions. `drop`: two kinds that are no longer used. `rename`: those with an old name or another territory's. */
+/**
+ * Throw-away accounts that earlier versions of Fieldhand made. `drop`: two kinds that are no longer used. `rename`: those with an old name or
+ * another territory's.
+ */
 export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): StaleAccounts {
   const stale: StaleAccounts = { drop: [], rename: [] }
   // Whether a name is the one that some territory's throw-away account gets from this page.

@@ -1,4 +1,4 @@
-// The button that creates the throw-away accounts that territories lack, and cleans up those of earlier versions.
+// The button that creates the throw-away accounts that territories lack, and tidies those that earlier versions of Fieldhand made.
 import { isLive } from '../../data/index.ts'
 import { client, refusal, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
@@ -24,7 +24,7 @@ function offerTidy(): void {
   $('internalMake').textContent = offer
 }
 
-/** Deletes a throw-away account of an earlier version, if it has no calls and no documents. Answers why it was kept, or null. */
+/** Deletes a throw-away account that an earlier version of Fieldhand made, if it has no calls or documents. Answers why it was kept, or null. */
 async function removeEmpty({ id, name }: Store): Promise<string | null> {
   const countIn = (table: 'rn_visits' | 'rn_invoices') =>
     client.from(table).select('id', { count: 'exact', head: true }).eq('account_id', id)

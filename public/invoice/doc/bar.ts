@@ -1,4 +1,4 @@
-// The buttons of a document: which ones show depends on its status. Submit, the last step, stands apart once the document is signed.
+// The buttons of a document: which ones show depends on its status. Once the document is signed, Submit, the last step, is larger than the others.
 import { moreMenu, printDocument, withButtonOff } from '../../page/index.ts'
 import { isInked } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'

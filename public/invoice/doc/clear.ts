@@ -1,4 +1,4 @@
-// Deletes a draft, or voids a document that was submitted. Nothing happens if somebody has signed or submitted it since it was shown.
+// Deletes a draft, or voids a document that isn't a draft any more. Nothing happens if its status or signature has changed since it was shown.
 import { client } from '../../page/index.ts'
 import type { Sibling } from './call.ts'
 

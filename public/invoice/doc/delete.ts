@@ -1,4 +1,4 @@
-// Deletes a draft. It never moved any goods, and no record of it is kept.
+// Deletes a document that is still a draft: it has moved no goods, so no record of it is kept.
 import type { Row } from '../../data/index.ts'
 import { client, withButtonOff } from '../../page/index.ts'
 import { rnDocName, rnKindWord, money, spokenWay } from '../../session/index.ts'

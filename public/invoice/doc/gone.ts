@@ -6,7 +6,7 @@ import type { Doc } from '../state.ts'
 /** Tells the rep why the document was not signed or not submitted (`intent`). */
 export async function sayGone({ id, account_id }: Doc, intent: 'signed' | 'submitted'): Promise<void> {
   const { data } = await client.rpc('rn_who_sends', { p_held: [{ id, account_id, paper: true }] })
-  // The people who work the store now. There are no names if this login still works it: then the store hasn't moved, and the document was deleted.
+  // The names of the store's present reps and managers. Missing if the signed-in person is one of them: then the document itself was deleted.
   const names = (data as Record<string, string[] | null> | null)?.[id]
   const why = !data
     ? 'The document can no longer be read: it was deleted, or its store has moved.'

@@ -74,7 +74,7 @@ export async function drawHanded(id: string): Promise<void> {
   show('doc')
 }
 
-/** Shows a document as the answer to a change, a signature for instance, has brought it, or the list if the document is gone. */
+/** Shows the document that came with the answer to a change, such as a signature; or the list, if the document is gone. */
 export async function showPaper(paper: PaperView | null | undefined): Promise<void> {
   lastAnswered = ++requestCount
   isStale = false

@@ -15,7 +15,10 @@ let PO_SAVING: Promise<boolean> | null = null
 /** The purchase order number that was in the box when a save was last asked for. */
 let poToSave = ''
 
-/** Whether the rep has pressed something else since a purchase order number was to be saved. Then no other document is opened for its own number. */
+/**
+ * Whether the rep has pressed something else since the last save of a purchase order number began. If not, the call's next document that lacks a
+ * number opens after the save.
+ */
 let hasGoneOn = false
 
 const typedPo = () => boxOf('poBox').value.trim()
@@ -26,7 +29,7 @@ function drawPo(): void {
   const doc = page.SHOWING
   if (!doc) return
   const box = boxOf('poBox')
-  /** Whether this login can't change the purchase order number any more: on a closed invoice, only an administrator may do that. */
+  /** Whether the purchase order number is locked: once a document is signed and handed over, the distributor may let only admins change it. */
   const isClosed = rnCompleted(doc) && page.DIST.rep_po_after_close === false && !rnIsAdmin(page.ME?.role)
   /** Whether the box keeps what the rep has typed, and doesn't show the number on file. */
   const keepsInput = boxFor.id === doc.id && hasUnsavedInput()
@@ -107,7 +110,7 @@ export function wirePo(): void {
     if (page.SHOWING) void savePo(page.SHOWING)
   }
   const box = boxOf('poBox')
-  /** Whether the rep has left the box with the Tab key. Then another document may still be opened for its purchase order number. */
+  /** Whether the rep has left the box with the Tab key. That doesn't count as a press on something else (`hasGoneOn`). */
   let isTabbed = false
   box.addEventListener('input', () => {
     $('poSave').hidden = !hasUnsavedInput()

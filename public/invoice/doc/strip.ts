@@ -8,7 +8,7 @@ import { page, whenChanged } from '../state.ts'
 const CS_ORDER = ['product', 'oem', 'credit']
 const stepOrder = ({ kind }: CallPaper) => (CS_ORDER.includes(kind) ? CS_ORDER.indexOf(kind) : CS_ORDER.length)
 
-/** How far a document of the call is: the class of its step, and the words. */
+/** How far a document of the call is: as the CSS class of its step, and in words. */
 function csState(doc: CallPaper): [state: string, words: string] {
   if (doc.status === 'signed' || (doc.delivered_at && isInked(doc))) return ['done', 'done ✔']
   if (isInked(doc)) return ['next', 'signed — submit it']

@@ -19,7 +19,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
     .sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
   /** The numbers of the documents that are void now. */
   const voided: string[] = []
-  /** The call's other documents that were deleted or voided along, in words. */
+  /** Other documents of the call that had to be deleted or voided as well, in words. */
   const gone: string[] = []
   /** The call's documents that stay, because their goods were handed over. */
   let signed: ToVoid['signed'] = []

@@ -1,4 +1,5 @@
-// Voids a submitted document. The other open documents of its call are deleted or voided with it, because the goods of a call go out in one delivery.
+// Voids a document that isn't a draft any more. The other open documents of its call are deleted or voided with it, because the goods of a call go
+// out in one delivery.
 import { askKeptOn, client, withButtonOff } from '../../page/index.ts'
 import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
@@ -20,7 +21,7 @@ export interface ToVoid {
 
 /** What became of the documents that were to be voided. */
 interface TakenBack {
-  /** Why the document still stands; null when it is void. */
+  /** Why the document could not be voided; null when it is void. */
   why: string | null
   /** The call's other documents that were deleted or voided, in words. */
   gone: string[]

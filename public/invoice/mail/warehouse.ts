@@ -43,7 +43,7 @@ const orderPages = (docs: Doc[], lines: Line[]): OrderPage[] =>
   }))
 
 async function emailWarehouse(doc: Doc): Promise<void> {
-  /** The answer with the documents of the call that go out together with this one. */
+  /** The answer with all documents of the call that go out together with `doc`. */
   const trip = await readTrip(doc)
   if (trip.data && !trip.data.some(({ id }) => id === doc.id)) {
     await readAgain(doc)
@@ -60,7 +60,7 @@ async function emailWarehouse(doc: Doc): Promise<void> {
     )
     .order('sort')
   if (error) return say(`Could not read the lines: ${error.message}`)
-  // The warehouse's address may have been entered since the page was loaded.
+  // The settings are read again, because the warehouse's e-mail address may have been entered since the page was loaded.
   if (!page.DIST.warehouse_email) await loadLetterhead(page.ME!.distributor_id!)
   /** The store's name. */
   const store = storeOf(doc)

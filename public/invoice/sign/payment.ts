@@ -31,7 +31,7 @@ let PAY_PICK: { choice: Choice | null } | null = null
 let DUES: Due[] = []
 /** The total of the invoices that are signed for. If there are none, the total of the document on screen. */
 let total = 0
-/** Earlier payments for the invoices that are signed for, except those that can still be corrected. */
+/** Earlier payments for the invoices, except those that can still be corrected, and money from void documents that pays for the invoices now. */
 let BEFORE: TakenPayment[] = []
 /** The invoices for which money from void documents is more than enough, each with the credit that remains. */
 let OVER: Terms['over'] = []
@@ -47,7 +47,7 @@ function totalWords(): string {
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
   return `${what} ${money(total)}.${takenBeforeWords(BEFORE, OVER)}${correctionNote}`
 }
-/** What a payment for all invoices that are signed for comes to: the sum of their `share`. */
+/** The amount of one payment for all invoices that are signed for: the sum of what each of them gets of it (`share`). */
 const shareDue = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const sayHow = (words: Markup | string) => draw($('payHow'), html`${words}`)
 const sayNote = (words: string) => {

@@ -17,7 +17,7 @@ async function submitShown(): Promise<void> {
   const { doc, mark, call } = page.PAPER!
   say('')
   if (!isInked(doc)) return say('Capture the signature first — Submit is the last step.')
-  /** This document, as the list of the call's documents has it. */
+  /** The document on screen, as the list of the call's documents has it. */
   const own = call.find(({ id }) => id === doc.id)!
   const answer = await submit([own], { docs: [{ id: doc.id, mark }] })
   if (!answer) return
@@ -75,7 +75,7 @@ async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Pro
   const copies = others.filter(one => one.status === 'draft' && goodsOf(one) === goodsOf(doc)).length
   /** Says that the call is complete, if it is. */
   const settled = visit === 'complete' ? ' All of this call’s paper is settled — the visit is complete.' : ''
-  /** The page from which the rep opened the call. Null if there are duplicates, which the rep has to see first. */
+  /** The page from which the rep opened the call. Null if the call has drafts that look like duplicates: the rep has to see these first. */
   const origin = copies ? null : originUrl()
   if (origin) return rnReturnTo(origin, `Submitted and signed.${settled}${remark && ` ${remark}`}`)
 

@@ -1,5 +1,5 @@
 // Submit, the last step of documents, records that their goods were handed over. The rep answers all questions first, then everything goes in one
-// request. If the van lacks other goods by then, the rep is asked again, and the request is sent again.
+// request. If the database finds that the van lacks other goods than the rep has agreed to, the rep is asked again, and the request is sent again.
 import { rnSign, type CallPaper, type ShortLine, type Signature } from '../../data/index.ts'
 import { client, handOver } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
@@ -41,7 +41,7 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
   // If this press also signs the documents, they are handed over now. A document that was signed before keeps the time of its handover, if it has
   // one.
   const handed = signature.ink ? { delivered_at: null, delivered_by: null } : doc
-  /** The id under which this page keeps the handover until there is an answer: that of the signature, or else of the document. */
+  /** The id under which this page remembers the time of the handover until there is an answer: that of the signature, or else of the document. */
   const handoverId = signature.ink?.ink_id ?? doc.ink_id ?? doc.id
   for (;;) {
     const sent = toSend.map(one => one.sent)

@@ -16,7 +16,7 @@ const serialsOf = (line: Line): string[] =>
   Array.from({ length: unitsOf(line) }, (_, i) => (line.serials?.[i] ?? '').trim())
 export const serialsMissing = (lines: Line[]): boolean => lines.some(line => serialsOf(line).includes(''))
 
-/** The lines that sell machines. One written off on a throw-away account is not sold. */
+/** The lines that sell machines. A machine that is written off on a throw-away account is not sold. */
 export function machinesSold(): Line[] {
   const { doc, lines, kinds } = page.PAPER!
   if (doc.kind !== 'product' || doc.status === 'void' || isWriteoff()) return []
