@@ -29,7 +29,7 @@ export function replaceRung(): void {
   if (page.VIEW === 'report') history.replaceState(history.state, '', rnViewUrl(chosenParams()))
 }
 
-/** Chooses what the page's address names: territory, dealer, segment, product and group of dealers. Any that the page doesn't know is ignored. */
+/** Chooses what the page's address names: territory, dealer, dealerships or independents, product, group. What the page doesn't know is ignored. */
 export function chooseByAddress(): void {
   const [terr, dealer, segment] = ['c', 'd', 'sg'].map(rnParam)
   const namedDealer = page.DEALERS.get(dealer ?? '')

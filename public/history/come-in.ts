@@ -59,7 +59,7 @@ function onceAnswered(me: Partial<Profile>, act: () => Promise<void>): void {
   addEventListener('rn-data-again', () => page.ME === me && void act(), { once: true })
 }
 
-/** Chooses what the page opens on. Answers false if the store has no history. */
+/** Chooses what the report is first about: all stores of a login, one store, or what the address names. Answers false if the store has no history. */
 function choose(): boolean {
   if (page.VIEW === 'stores') {
     chooseStores()

@@ -1,4 +1,4 @@
-// Works out every figure of the report, from the rows that the page has read and from what is chosen.
+// Works out every figure of the report from the rows that the page has read, for the territory, dealers or product that are chosen.
 import { rnToday, sum } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { MON, pct } from './formats.ts'
@@ -16,7 +16,7 @@ import {
 import type { Target } from './target.ts'
 
 type AnyRow = PurchaseRow | SalesRow
-/** Tells which rows count in a sum. */
+/** Tells whether a row, with a dealer's purchases or sales of one year, counts in a sum. */
 type Filter = (row: AnyRow) => boolean
 
 /** One dealer, territory or product with its figures, shown as a row of a ranked table, a bar or a slice. */
@@ -34,7 +34,7 @@ export interface Ranked {
   ytd: number
   pytd: number
   prior: number
-  /** How many calls there were in the whole year (`visitsOf`). */
+  /** How many calls there were in the whole year. */
   visits: number
   /** The code of the dealer's territory or, in a row that stands for a territory, its own. */
   terr?: string | null
@@ -115,7 +115,7 @@ export const sumTo = (months: readonly number[], upto = 12): number =>
 export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
-// What was worked out from all purchases and sales, kept until these change: for each year, `lastReportedMonth` and the months of each dealer.
+// Kept until purchases or sales change: for each year, the last month that enough dealers have reported; and for each dealer, its months.
 let lastReported = new Map<number, number>()
 let byDealer: Record<Metric | 'visits', Map<string, Map<number, number[]>>> | null = null
 
@@ -189,7 +189,7 @@ export function activeMonths(year: number, metric: Metric = chosen.metric): numb
   )
 }
 
-/** The last month of a year with any purchases in what is chosen; 0 for none. */
+/** The last month of a year in which the chosen dealers have bought anything; 0 for none. */
 export const lastDataMonth = (year: number): number =>
   page.PURCHASES.reduce((last, row) => {
     const months = row.year === year ? row.months.findLastIndex(cost => cost !== 0) + 1 : 0
@@ -249,8 +249,8 @@ export const isUnknown = (row: Pick<Ranked, 'isUnread'>): boolean => !!row.isUnr
 type Sums = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isUnreadBefore' | 'isAlone'>
 
 /**
- * Adds up several rows. If this login can't read some documents of a year, its sum is 0: the part from the old runsheets would pass for the whole.
- * Without signal that part is all there is, and it is shown as such.
+ * Adds up several rows. If this login can't read some documents of a year, the year's sum is 0: the part from the old runsheets would pass for the
+ * whole. Without signal, that part is all there is, and it is shown as such.
  */
 export function addUp(rows: Sums[]): Sums {
   const isUnread = rows.some(row => row.isUnread)

@@ -107,7 +107,7 @@ async function readReportAs(): Promise<Map<string, string>> {
 
 /**
  * Answers a function that tells whether this login reads a dealer's documents. It reads those of the stores that it works with, even if it sees the
- * history of every territory. Null if it reads everybody's, or if that is not known.
+ * history of every territory. Null if it reads the documents of every dealer, or if that is not known.
  */
 async function readReach(role: Profile['role'] | undefined): Promise<typeof page.REACHES> {
   if (rnIsAdmin(role) || isOfStore(role)) return null

@@ -12,7 +12,7 @@ export interface Report {
   cur: number[]
   prev: number[]
   prev2: number[]
-  /** A row for each dealer of the chosen territory, group and segment, even while the report is on a single dealer. */
+  /** A row for each dealer in the chosen territory, group and segment (dealerships or independents), even while the report is on one dealer. */
   rows: Ranked[]
   /** Whether there is a dealer in the report whose documents of the year were not read. */
   isUnread: boolean

@@ -9,8 +9,8 @@ type Amount = number | string | null
 type Months = [months: number[], visits: Amount[], cost: Amount[]]
 
 /**
- * What a dealer bought, as a list: its territory's code and id, its name, account, segment, manufacturer and group, then the months, and at the end
- * the present name of its store.
+ * What a dealer bought, as a list: its territory's code and id, its name and account, whether it is a dealership or independent, its manufacturer and
+ * group, then the lists by month (`Months`), and at the end the present name of its store.
  */
 export type Buyer = [
   TextOrNull,

@@ -26,7 +26,7 @@ export function defaultSegment(): Segment | 'all' {
   return prevailing(rows.map(({ dealer, months }) => [page.DEALERS.get(dealer)!, sumTo(months)]))
 }
 
-/** Whether the dealerships or the independents have more in all. `shares`: each dealer with the number that it adds to its kind. */
+/** Which kind has the higher sum, dealerships or independents. `shares`: each dealer with the number that it adds to its kind's sum. */
 function prevailing(shares: [Dealer, number][]): Segment {
   const balance = shares.reduce((sum, [dealer, n]) => (segmentOf(dealer) === 'independent' ? sum + n : sum - n), 0)
   return balance > 0 ? 'independent' : 'dealership'

@@ -4,7 +4,7 @@ import type { Profile, Territory } from '../session/index.ts'
 import type { LiveStore } from './live.ts'
 
 export type Segment = 'dealership' | 'independent'
-/** `purchases` were invoiced. `revenue` is what stores told the rep that they sold: a guide, which is never mixed with purchases. */
+/** `purchases` were invoiced. `revenue` is what stores told the rep that they sold: no invoice proves it, so it is never mixed with purchases. */
 export type Metric = 'purchases' | 'revenue'
 /** A dealer's year against the one before. `up`: at least as much; `down`: less; `new`: nothing before; `lapsed`: nothing yet this year. */
 export type Direction = 'up' | 'down' | 'new' | 'lapsed'
@@ -100,9 +100,9 @@ export const nothingRead = () => ({
   DEALERS: new Map<string, Dealer>(),
   /** The years that there are figures for, the newest first. */
   YEARS: [] as number[],
-  /** Corrected prices by `correctionKey`; null until they are read. Until then, nobody can correct a price. */
+  /** Corrected prices, by dealer, product and year (`correctionKey`); null until they are read. Until then, nobody can correct a price. */
   CORRECTIONS: null as Map<string, Correction> | null,
-  /** Whether this login reads a dealer's documents; null if it reads everybody's, or if that is not known. */
+  /** Tells whether this login reads a dealer's documents; null if it reads those of every dealer, or if that is not known. */
   REACHES: null as ((dealer: Dealer) => boolean) | null,
   /** Whether this login sees the figures of every territory, and not only of its own. */
   EVERYWHERE: true,
@@ -115,7 +115,7 @@ export const nothingRead = () => ({
   FULL_TO: {} as Record<number, number>,
   /** Whether test documents count in the figures on the screen. */
   WITH_TEST: false,
-  /** Whether they were to count when documents were last asked for. If these can't be read, the figures follow later. */
+  /** Whether “count test documents” is ticked. The figures follow once the documents have been read. */
   WANTS_TEST: false,
 
   /** Groups of dealers that people have put together. */

@@ -17,7 +17,7 @@ export function clearView(): void {
 
 /** Chooses the view by the person's role and the address. Answers whether there is anything for them to see. */
 export async function settleView(me: Partial<Profile>): Promise<boolean> {
-  /** The account that the address names. People of a store choose by another parameter. */
+  /** The account that the address names; null for people who work at a store, because another parameter names theirs. */
   const account = isOfStore(me.role) ? null : rnParam('a')
   if (account) {
     const { data, error, status } = await client.from('accounts').select('id, name').eq('id', account).maybeSingle()

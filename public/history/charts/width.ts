@@ -1,6 +1,6 @@
 import { $ } from '../../theme/index.ts'
 
-/** `wide` and `narrow` are the two cards of a pair, which stand one above the other in a small window. */
+/** `full`: a card by itself. `wide`, `narrow`: the two cards of a pair, which stand one above the other in a small window. */
 type Slot = 'full' | 'wide' | 'narrow'
 
 /** How many pixels a card's border and padding take. */

@@ -61,7 +61,7 @@ function drawList(): void {
   draw($('groupList'), page.GROUPS.length ? html`${page.GROUPS.map(entry)}` : html`<p class="muted">None yet.</p>`)
 }
 
-/** The dealers that fit what is typed in the search box and the chosen segment. */
+/** The dealers that match the text in the search box and, if one is chosen, the kind: dealership or independent. */
 function dealersFound(): Dealer[] {
   const text = boxOf('groupFind').value.trim().toLowerCase()
   const segmentShown = boxOf('groupShowing').value

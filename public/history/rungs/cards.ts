@@ -49,7 +49,7 @@ function rankedCard(report: Report): Markup {
   return chosen.group ? groupCard(report) : topCard(report)
 }
 
-/** The card with the shares of the whole: of each territory, or of each dealer in the report. */
+/** The card with the shares of the total: of each territory or, within a territory, a group or a login's stores, of each dealer. */
 function sharesOf(report: Report): Markup {
   const { rows, figureName, year, upto } = report
   const whenWords = `${year}, ${spanWords(upto)}.`

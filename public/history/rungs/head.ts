@@ -1,4 +1,4 @@
-// The head of the report: its title and path, how the year compares with the one before, and what can be chosen.
+// The head of the report: its title, the way back up to all territories, how the year compares with the one before, and what can be chosen.
 import { withCommas } from '../../session/index.ts'
 import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { accountUrl } from '../accounts.ts'

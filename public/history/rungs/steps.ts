@@ -72,7 +72,7 @@ export function wireSteps(): void {
     if (pressed) drill(pressed.dataset)
   }
   $('body').addEventListener('click', onPress)
-  // On a store's page the list of products is below the report, in an element of its own.
+  // On a store's page the list of products is outside of the report's element, so it needs a listener of its own.
   $('shopProducts').addEventListener('click', onPress)
   $('crumb').addEventListener('click', event => {
     const up = (event.target as Element).closest<HTMLElement>('[data-up]')

@@ -8,13 +8,13 @@ import { store } from './state.ts'
 import { boxClasses, saveBox, shownIn } from './typed.ts'
 import { dash, daysWords, spreadWords } from './words.ts'
 
-/** The name of the box for these days. */
+/** The name of the box for the repair orders of these days. */
 const nameOf = ({ from, to }: Days): string => `orders ${from} ${to}`
 
-/** The count for exactly these days. A count for other days never fills the box, even if it covers these. */
+/** The store's count of repair orders for exactly these days. A count for other days never fills the box, even if it covers these. */
 const storedFor = (days: Days): string => String(store.COUNTS.find(count => isSame(count, days))?.orders ?? '')
 
-/** What the box for these days says beside the pointer: where its figure comes from. */
+/** The tooltip of the box for the repair orders of these days: where its figure comes from. */
 function titleOf(days: Days, reading: Penetration): string {
   const title = `Customer-pay ROs (CPROs) for ${daysWords(days)}`
   if (storedFor(days) || reading.orders === null) return title
@@ -33,7 +33,7 @@ export function orderBox(days: Days, reading: Penetration): Markup {
     inputmode="numeric" autocomplete="off" aria-label="Customer-pay ROs, ${daysWords(days)}" title="${titleOf(days, reading)}">`
 }
 
-/** What a save did to earlier counts for some of the same days: how many it deleted, and those that it shortened, as they were before. */
+/** What saving a count of repair orders did to older ones for some of its days: how many it deleted, and those that it shortened, as they were. */
 interface Outcome {
   removed: number
   trimmed: { from_date: string; to_date: string; ro_count: number }[]

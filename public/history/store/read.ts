@@ -1,4 +1,4 @@
-// Reads what sold at one store, and its prices. Either may come first, and each draws what it can.
+// Reads what sold at one store, and its prices. Each of the two is drawn as soon as it is there, without waiting for the other.
 import { rnFetchAll } from '../../data/index.ts'
 import { changes, client, newest } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'

@@ -63,7 +63,7 @@ function lastVisitTiles({ spans, closed, ...days }: Period, all: Span[]): Markup
   const { services, revenue, purchases, incentives, gross, isUncosted } = tally(wholeShares(spans), laborCost())
   /** How the services that sold compare with the repair orders of the same days. */
   const reading = penetration(days, store.COUNTS, all)
-  /** The number of repair orders, and on how many days the store has counted them. */
+  /** The number of repair orders, on how many days the store has counted them, and whether these are only some of the period's days. */
   const { orders, countedDays, isPartial } = reading
   const putOnShelf = spans.reduce((total, { putNow }) => total + putNow, 0)
   const enteredWords = isPartial ? `${countedDays} of ${reading.days} days counted` : 'for the period'

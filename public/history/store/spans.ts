@@ -18,9 +18,9 @@ export interface SpanRow {
   prev_date: string | null
   /** `stocked`: put on the shelf since the last count, and not counted yet. */
   basis: string
-  /** How many units sold between the two counts or, if `basis` is `stocked`, how many were put on the shelf since. */
+  /** How many units sold between the two counts or, if nobody has counted the part again yet, how many were put on the shelf. */
   sold: number | null
-  /** How many units the call of `visit_date` put on the shelf. */
+  /** How many units were put on the shelf on the call that counted the part again. */
   moved_now: number | null
   services_per_container: number | null
   /** What a customer pays for the goods. This amount and those below it are for one service. */
@@ -30,13 +30,13 @@ export interface SpanRow {
   /** What a customer pays for other parts, and for labor. */
   additional_parts: number | null
   labor_charge: number | null
-  /** In hours. */
+  /** How many hours of labor one service takes. */
   labor_time: number | null
   /** What a customer pays for one service, with parts and labor. */
   total_service: number | null
-  /** How much of the cost with incentives is meant for the store's people. */
+  /** How much of the cost of one service's goods comes back to the store's people. */
   incentive_per_service: number | null
-  /** Whether this login may not know the cost, nor anything that would tell it. */
+  /** Whether the cost is hidden from this login, with all figures that would give it away. */
   is_withheld?: boolean | null
 }
 
@@ -50,7 +50,7 @@ export interface Span extends Days {
   sold: number
   /** How many units were put on the shelf on the call that counted the part again. */
   putNow: number
-  /** How many services the units in `sold` are enough for. */
+  /** How many services the units that sold are enough for. */
   services: number
   /** What the store charges for the goods, what they cost it, and what it charges for labor; null where that isn't known. */
   retail: number | null
@@ -63,9 +63,9 @@ export interface Span extends Days {
    * may not know.
    */
   price: number | null
-  /** How much of `cost` comes back to the store's people. */
+  /** How much of the cost of one service's goods comes back to the store's people. */
   incentive: number
-  /** Whether this login may not know the cost, nor anything that would tell it. */
+  /** Whether the cost is hidden from this login, with all figures that would give it away. */
   isWithheld: boolean
 }
 
@@ -178,7 +178,7 @@ export function sharesWithin(days: Days, spans: Span[]): Share[] {
 /** All of these spans (each the time between two counts of a part), counted in full. */
 export const wholeShares = (spans: Span[]): Share[] => spans.map(span => ({ span, weight: 1 }))
 
-/** The sums of what sold. A sum is null if it would tell a cost that this login may not know. */
+/** The sums of what sold. A sum is null if it would give away a cost that is hidden from this login. */
 export interface Tally {
   /** How many units sold, and for how many services they are enough. */
   sold: number
@@ -190,7 +190,7 @@ export interface Tally {
   laborGross: number
   /** All that customers paid, also for additional parts. */
   revenue: number | null
-  /** `partsGross` and `laborGross` together: additional parts don't count here. */
+  /** What remains after the goods and the technicians are paid. Additional parts don't count here. */
   gross: number | null
   /** What the store paid for the goods, and how much of that came back to its people. */
   purchases: number

@@ -21,7 +21,7 @@ export interface Line {
   cost_with_incentives: number | null
   /** How much of the cost of one service's goods comes back to the store's people. */
   incentive_per_service: number | null
-  /** What one service pays the store's people. */
+  /** What one service pays the store's people, as the price list shows it under “Advisor”, “Tech” and “ALT”. */
   advisor_incentive: number | null
   tech_incentive: number | null
   alt_incentive: number | null
@@ -38,7 +38,7 @@ export interface Line {
   /** What an hour of labor costs a customer: the store's own figure, and the one that applies. */
   labor_rate_line: number | null
   labor_rate_in_force: number | null
-  /** In hours. */
+  /** How many hours of labor one service takes. */
   labor_time: number | null
   /** What the labor of one service costs a customer: the store's own figure, and the one that applies. */
   labor_price: number | null

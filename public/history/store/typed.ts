@@ -15,7 +15,7 @@ interface Typed {
 
 /** What was typed and is not stored yet, by the names of its boxes. */
 const unsaved = new Map<string, Typed>()
-/** Ends when all figures that were typed so far are saved or refused. */
+/** Resolves when all figures that were typed so far are saved or refused. */
 let lastSave = Promise.resolve()
 
 /** The box that somebody is typing in, until its figure is on its way. */

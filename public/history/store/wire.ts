@@ -28,7 +28,7 @@ function lockAway(card: string, message: string): void {
       ? `Read-only here: set pricing on ${name}'s Products / Pricing card; the customer-pay RO count is the store's to type on its own dashboard.`
       : `Only ${name}'s own login can change this.`
   for (const box of boxes) assign(box, { disabled: true, title: why })
-  // On a touch screen nobody can read the `title` of a disabled box, so the card says it as well.
+  // On a touch screen nobody can read the `title` of a disabled box, so the card shows the same sentence.
   tell(message, why, 'busy')
 }
 

@@ -31,7 +31,7 @@ export function rateCell(reading: Penetration, from = ''): Markup {
   return html`<b${from && html` title="${from}"`}>${share}</b>${star}`
 }
 
-/** The store's own counts that cover some of these days, in words. */
+/** The store's own counts of repair orders that cover some of these days, in words. */
 const countsWords = (days: Days): string =>
   store.COUNTS.filter(count => overlapOf(count, days))
     .map(count => `${withCommas(count.orders)} for ${daysWords(count)}`)

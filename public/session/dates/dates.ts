@@ -94,13 +94,13 @@ export const rnIsWeekEnd = (date: string | null | undefined): boolean => !!date 
 export const rnSnapWeekEnd = (date: string): string =>
   date && !Number.isNaN(sinceWeekEnd(date)) ? bookedWithin(date, 3) : date
 
-/** How many days after a week's end still belong to that week. */
+/** Work that is done up to so many days after a week's end is still booked under that week. */
 const LATE = 2
 
 /** The week that work of this day is booked under, named by its last day. */
 export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, LATE)
 
-/** The weekdays that still belong to the week before them, if weeks end on `weekEndsOn`. */
+/** The weekdays whose work is still booked under the week that ended just before, if weeks end on `weekEndsOn`. */
 export const rnLateDays = (weekEndsOn: number): string[] =>
   Array.from({ length: LATE }, (_, i) => RN_DAYS[(weekEndsOn + 1 + i) % 7]!)
 
@@ -116,7 +116,7 @@ export function rnNextWeekEnd(today = rnToday()): string {
 /** The latest day on which a week ended: `from` itself, or one of the six days before it. */
 export const rnLastWeekEnd = (from = rnToday()): string => bookedWithin(from, 6)
 
-/** The week that the check-in sheet opens on. */
+/** The week that the check-in sheet opens on, named by its last day: the one whose end is nearest to `from`. */
 export const rnCheckinWeek = (from = rnToday()): string => bookedWithin(from, 3)
 
 /** How many weeks apart the calls on a store can be: the choices that buttons offer. */

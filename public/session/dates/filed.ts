@@ -6,7 +6,7 @@ import type { CheckinPeriod } from './periods.ts'
 /** Weeks, oldest first. `before`: the last week that was turned in before them. What counts in that week doesn't count in these. */
 export type Weeks = Pick<CheckinPeriod, 'list'> & Partial<Pick<CheckinPeriod, 'start' | 'startKnown' | 'before'>>
 
-/** The earliest `week_ending` that counts in these weeks. */
+/** The earliest `week_ending` that a sale or a payment can have to count in these weeks. */
 const firstDay = ({ list, start, startKnown }: Weeks): string => (startKnown ? start! : rnAddDays(list[0]!, -3))
 
 /** The first and the last `week_ending` that a sale or a payment can have to count in these weeks. */

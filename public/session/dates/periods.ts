@@ -14,9 +14,9 @@ interface SubmittedSheet {
   covers_since: string | null
 }
 
-/** The weeks of one check-in sheet. */
+/** A pay period: the weeks of one check-in sheet. */
 export interface CheckinPeriod {
-  /** The week ending that closes the period. While the period is open, this is the week ending that the caller has asked about. */
+  /** The week ending that closes the period. While the period is open, this is the week ending that was asked about. */
   end: string
   /** The period's first day. */
   start: string
@@ -32,13 +32,13 @@ export interface CheckinPeriod {
   before?: string | undefined
 }
 
-/** The distributor's turned-in sheets; null until they were first read. */
+/** The distributor's check-in sheets that are turned in; null until they were first read. */
 export let RN_SHEETS: SubmittedSheet[] | null = null
 /** The day on which the first pay period began, if it is the same for all territories; otherwise null. */
 export let RN_PERIODS_BEGAN: string | null = null
 /** By territory, the day on which its first pay period began. It counts only if the distributor has set no common day. */
 let periodStarts = new Map<string, string>()
-/** Sheets that were turned in and reopened. Once turned in again, each covers the same days as before. */
+/** Check-in sheets that were turned in and reopened. Once turned in again, each covers the same days as before. */
 let reopened: SubmittedSheet[] = []
 /** Why the check-in sheets could not be read; null if they were. Without them every pay period looks open, so none may be closed then. */
 export let RN_SHEETS_ERROR: string | null = null
@@ -126,8 +126,8 @@ export interface SheetPeriod extends CheckinPeriod {
 }
 
 /**
- * The period that a week belongs to. If its sheet was turned in, it has the days that the sheet was turned in for; otherwise it begins after the last
- * sheet that was turned in.
+ * The pay period that a week belongs to. If its check-in sheet was turned in, the period has the days that the sheet was turned in for; otherwise it
+ * begins after the last sheet that was turned in.
  */
 function periodAsTurnedIn(week: string, territory: string): SheetPeriod {
   const period = rnPeriodFor(week, territory)
@@ -143,9 +143,9 @@ function periodAsTurnedIn(week: string, territory: string): SheetPeriod {
 }
 
 /**
- * The period of a territory's sheet. A week before the first period belongs to none, and is turned in alone. A turned-in sheet keeps its days, also
- * when an earlier sheet is reopened. A reopened sheet covers all its days again, even if weeks among them were turned in by themselves: the sheets of
- * those weeks don't have what counts on the reopened one.
+ * The pay period that a territory's check-in sheet covers. A week before the first period belongs to none, and is turned in alone. A turned-in sheet
+ * keeps its days, also when an earlier sheet is reopened. A reopened sheet covers all its days again, even if weeks among them were turned in by
+ * themselves: the sheets of those weeks don't have what counts on the reopened one.
  */
 export function periodOf(week: string, territory: string): SheetPeriod {
   const period = periodAsTurnedIn(week, territory)

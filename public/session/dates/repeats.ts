@@ -68,7 +68,7 @@ export function rnManagerGroups(
   return profiles
     .filter(({ role }) => role === 'sales_manager')
     .map(({ id, name, email, territory_id }) => {
-      /** The manager's assignments to territories that haven't ended. */
+      /** The manager's assignments that haven't ended, each to one territory. */
       const covered = assignments.filter(
         ({ person_id, role, ends_on }) =>
           person_id === id && role === 'sales_manager' && (!ends_on || ends_on >= today),

@@ -9,7 +9,7 @@ export interface DocumentState {
   signed_at?: string | null
   signed_on_paper?: boolean | null
   delivered_at?: string | null
-  /** Missing in lists, because the image is large. */
+  /** The drawn signature. Lists don't have it, because the image is large. */
   signature?: string | null
 }
 

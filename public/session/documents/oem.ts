@@ -21,7 +21,7 @@ const priceKey = (list: string | null | undefined, product: string | null | unde
 export interface Prices {
   /** The price list of each account that got an OEM slip, if it has one. */
   oemList: Map<string, string>
-  /** The prices that each part has had, by `priceKey`, the earliest first. */
+  /** The prices that each part has had on a price list, the earliest first, by the ids of both (`priceKey`). */
   oemPrice: Map<string, readonly Price[]>
   /** The price lists whose prices this login can't read. */
   oemHidden: ReadonlySet<string>
@@ -36,7 +36,7 @@ export interface SlipValue {
   gross: number
   /** The part numbers of the lines without a price; the description of a line that has no part number. */
   blind: string[]
-  /** Whether the lines in `blind` may have a price after all, because this login can't read the account's prices. */
+  /** Whether parts without a price may have one after all, because this login can't read the account's prices. */
   isHidden: boolean
 }
 

@@ -5,7 +5,7 @@ import { inkImage } from './ink.ts'
 export interface SignPad {
   wipe: () => void
   isInked: () => boolean
-  /** A PNG in a data address, with nothing behind the strokes. */
+  /** The drawn strokes as a PNG in a data address, on a transparent background. */
   image: () => string
 }
 
@@ -19,7 +19,7 @@ export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
   const pen = canvas.getContext('2d')!
   assign(pen, { lineWidth: 3.5, lineCap: 'round', lineJoin: 'round', strokeStyle: '#111' })
   let inked = false
-  /** Where each finger on the pad is: a hand that rests beside the pen draws no line across to it. */
+  /** The last point of each finger or pen, by its pointer's id. With one point for all, a line would join the pen to a hand that rests on the pad. */
   const strokes = new Map<number, Point>()
 
   function pointOf({ clientX, clientY }: PointerEvent): Point {

@@ -2,9 +2,9 @@
 import { html, type Markup } from '../../theme/index.ts'
 
 interface PayWords {
-  /** The word on paper, and in the list to choose from. */
+  /** What the way to pay is called on paper, and in the list to choose from. */
   word: string
-  /** The word in the middle of a sentence. */
+  /** What the way to pay is called in the middle of a sentence. */
   spoken: string
   /** The label of the box for the payment's reference. */
   label: string

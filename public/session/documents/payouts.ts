@@ -36,7 +36,7 @@ export interface SheetPayout {
   account_id: string
   /** The week in which the payouts count. For cash that was handed over late, that is a later week than the one in which it was paid. */
   week_ending: string
-  /** The week ending in the database. It may differ from `week_ending` by some days, if the weeks ended on another weekday then. */
+  /** The week ending in the database. If weeks ended on another weekday then, it is some days off the week in which the payouts count. */
   filed: string
   /** The week in which the payouts were paid. */
   paid_week: string

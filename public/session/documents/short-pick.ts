@@ -40,7 +40,7 @@ interface PickLine {
   note: string | null
   /** How many of the pieces that were packed come back to the warehouse; null if none. */
   back: number | null
-  /** Whether the line on file may have other figures than these: a save got no answer, or somebody else has changed the line. */
+  /** Whether the line on file may have other figures than the dialog knows: a save got no answer, or somebody else has changed the line. */
   unsure: boolean
 }
 
@@ -108,8 +108,8 @@ export async function rnShortPick(
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
   const pickLines = data.map(pickLineOf)
-  // Whether the goods were packed already, and the missing ones perhaps with them. `isPulled` counts, too: a login that sees no prices may not read
-  // the document itself.
+  // Whether the goods are packed already: what the store doesn't get may then have to come back to the warehouse. `isPulled` counts, too: a login
+  // that sees no prices may not read the document itself.
   const isBoxed = isPulled || !!data[0]!.rn_invoices?.pulled_at
 
   const dialog = openDialog<ShortPick | null>('rnShort', {
@@ -195,7 +195,7 @@ export async function rnShortPick(
     const { value, defaultValue } = panel.querySelector<HTMLInputElement>('#rnShortWhy')!
     const typedReason = value.trim() || null
     const isTyped = value !== defaultValue
-    // Lines may be short for different reasons, so a reason that nobody has typed now replaces none of them.
+    // Each line may have a reason of its own. The one in the box replaces them all only if somebody has changed it now.
     const noteOf = ({ note }: PickLine) => (isTyped ? typedReason : (note ?? typedReason))
     /** The lines to save, each with its new quantity. */
     const changes: [PickLine, number][] = []

@@ -6,10 +6,10 @@ interface Chips {
   names: string[]
   redraw: () => void
 }
-/** The buttons that were drawn so far, by the element that they are in. */
+/** The buttons with signers' names that were drawn so far, by the element that they are in. */
 const wired = new WeakMap<HTMLElement, Chips>()
 
-/** Draws the names as buttons that fill the box. Once somebody types in the box, only names that match are left. */
+/** Draws the names as buttons: a press puts the name into the box. Once somebody types in the box, only names that match are left. */
 export function rnSignerChips(host: HTMLElement | null, input: HTMLInputElement | null, names: string[]): void {
   if (!host || !input) return
   const knownChips = wired.get(host)

@@ -54,7 +54,7 @@ export function setUpCommas(): void {
       if (!isFigure(target)) return
       // No letters: 12e5 would be more than a million, and 12e an empty box.
       if (/^[a-z]$/i.test(data ?? '')) return event.preventDefault()
-      // No minus sign in a box that takes only 0 or more, as on the keypad.
+      // No minus sign in a box that takes only 0 or more. Our keypad refuses it there, too.
       if ((target === refusedBox && data) || (target.min && Number(target.min) >= 0 && /^\s*-/.test(data ?? ''))) {
         event.preventDefault()
         return refuse(target)

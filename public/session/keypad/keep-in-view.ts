@@ -7,7 +7,7 @@ const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHi
 /** Whether a part of the page stays in its place when the page scrolls. */
 const isPinned = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)
 
-/** Whether a heading moves along with its rows. It does in a list that shows whole, because that list doesn't scroll by itself. */
+/** Whether a heading moves along with its rows. It does if the whole list shows: then only the page scrolls, and not the list. */
 function scrollsWithRows(heading: Element): boolean {
   /** The element around the table that scrolls, if there is one. */
   let list = heading.closest('table')?.parentElement

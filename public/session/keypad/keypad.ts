@@ -94,7 +94,7 @@ function makePad(): HTMLElement {
   return keypad
 }
 
-/** Adds room below the page, as high as the keypad, so that its end can be scrolled into view. */
+/** Adds room below the page, as high as the keypad, so that the end of the page can be scrolled into view. */
 function makeRoom(): void {
   const height = `${pad!.offsetHeight}px`
   document.body.style.paddingBottom = height
@@ -263,7 +263,7 @@ export function setUpKeypad(): void {
 
 export const rnKeypad = {
   /**
-   * Gives the keypad to the number boxes under `root`, and answers how many there are; 0 if the keypad is turned off. Call it again after every
+   * Gives the keypad to the number boxes in an element, and answers how many there are; 0 if the keypad is turned off. Call it again after every
    * redraw.
    */
   claim,

@@ -1,4 +1,4 @@
-// Watches who is signed in while a page is open. The same person carries on; for anybody else the page is loaded again.
+// Watches who is signed in while a page is open. Somebody who signs in again goes on where they were; for anybody else the page is loaded again.
 import type { Session } from '@supabase/supabase-js'
 import { RN_DATA, rnKeepStorage, rnProbe, type Client, type Row } from '../../data/index.ts'
 import { device, hideDialog, parsed, rnConfirm, showDialog, tab } from '../../theme/index.ts'

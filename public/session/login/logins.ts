@@ -2,7 +2,7 @@
 import type { Client } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 
-/** A role that this login may give to a new login. */
+/** A role that the person who is signed in may give to a new login. */
 export interface GrantableRole {
   role: string
   label: string
@@ -16,7 +16,7 @@ export interface AdminAnswer {
   error?: string
   /** The reason for a refusal, as a code that pages can act on. After `approval_required`, for instance, the person may request the login. */
   code?: string
-  /** The roles that this login may give to new logins. Only the action `grantable` answers them. */
+  /** The roles that the person who is signed in may give to new logins. Only the action `grantable` answers them. */
   roles?: GrantableRole[]
   /** The id of the login that was made. */
   userId?: string

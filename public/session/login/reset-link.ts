@@ -1,4 +1,4 @@
-// A link by which somebody chooses a new password. Messengers open links for a preview, so only the press on the page uses it up.
+// A link by which somebody chooses a new password. Messengers open links for a preview, so opening it doesn't use it up: only saving a password does.
 import type { Session, User } from '@supabase/supabase-js'
 import { rnLeashedFetch, type Client } from '../../data/index.ts'
 import { tab } from '../../theme/index.ts'
@@ -7,7 +7,7 @@ import { noSignal } from '../figures.ts'
 /** Under this key the tab keeps the link until a password is chosen. */
 const linkKey = 'rn.resetLink'
 
-/** Moves a reset link from the address into the tab's storage. It signs nobody in before a password is chosen, and a reload asks for that again. */
+/** Moves a reset link from the address into the tab's storage, where a reload finds it. It signs nobody in before a new password is saved. */
 function takeResetLink(): URLSearchParams | null {
   if (!globalThis.location) return null
   const { hash, pathname, search } = location

@@ -97,7 +97,7 @@ export function rnMailDialog({
   })
   const { panel, overlay, part, say } = dialog
   overlay.classList.add('noprint')
-  /** Parts of the dialog. `state` says whether the PDF is ready. */
+  /** The buttons Cancel and “Open in mail”, the box with the message, and the line that says whether the PDF is ready. */
   const [cancel, open, text, state] = [part('cancel'), part('open'), part<HTMLTextAreaElement>('text'), part('state')]
 
   /** Says what became of the message, and counts it as saved, because it was copied or handed over. */

@@ -51,7 +51,7 @@ export function rnReturnAddress(from: string | null): string | null {
 /** The address to go back to, or null. */
 export const rnReturnUrl = (): string | null => rnReturnAddress(rnParam('from') || returnAtLoad)
 
-/** Leaves for another page; the message is shown there, so that no write goes unacknowledged. */
+/** Opens another page, which shows `message`: that something was saved, for instance. */
 export function rnReturnTo(url: string, message?: string): void {
   if (message) tab.write(arrivalKey, message)
   // A dialog that has just closed still goes back one step in the history, and that would cancel this change of page.

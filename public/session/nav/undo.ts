@@ -2,7 +2,7 @@
 // signs in it (`token`), by which it works only once.
 import { element, html, parsed, tab } from '../../theme/index.ts'
 
-/** Under this key the tab keeps the offer, also for the page that opens next. */
+/** Under this key the tab keeps the act that can be undone, also for the page that opens next. */
 const RN_UNDO_KEY = 'rn.undo'
 
 /** An act that can still be undone. `label`: what was done, in words. `href`: the page that undoes it, with `token` in it. */
@@ -30,7 +30,7 @@ export function rnOfferUndo(label: string, href: string, ms?: number): void {
 
 const removeBar = () => document.getElementById('rnUndo')?.remove()
 
-/** Shows an offer on the page until its deadline. */
+/** Shows what was done, with the link “Undo”, until it can't be undone any more. */
 export function rnUndoBar({ label, href, until }: UndoOffer): void {
   removeBar()
   const bar = element(
@@ -40,7 +40,7 @@ export function rnUndoBar({ label, href, until }: UndoOffer): void {
   setTimeout(() => bar.remove(), Math.max(0, until - Date.now()))
 }
 
-/** The offer that somebody can still take, or null. */
+/** The act that can still be undone, or null. */
 export function rnUndoPending(): UndoOffer | null {
   const offer = parsed<UndoOffer>(tab.read(RN_UNDO_KEY))
   if (offer && offer.until > Date.now()) return offer
@@ -62,10 +62,10 @@ function showPending(): void {
   else removeBar()
 }
 
-/** If a step on the previous page can still be taken back, this page offers that, too. */
+/** If an act on the previous page can still be undone, this page offers that, too. */
 export function setUpUndo(): void {
   showPending()
-  // A page that the browser brings back as it was left may still show an offer that is used up.
+  // A page that the browser brings back as it was left may still show “Undo” for an act that can't be undone any more.
   addEventListener('pageshow', event => {
     if (event.persisted) showPending()
   })

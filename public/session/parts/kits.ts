@@ -29,8 +29,8 @@ export function parseContains(raw: string | null, desc: string | null, pn: strin
   const text = (raw ?? '').trim()
   /** The count at the beginning of the text: as it is written there, and its digits alone. */
   const [start = '', all] = countInFront.exec(text) ?? []
-  // "Contains" of a single product often repeats names from its description: these are no parts. That of an assembly, whose number begins with zeros,
-  // does list parts.
+  // "Contains" often repeats names from the description. In a single product they are no parts, and are left out. In an assembly, whose number begins
+  // with zeros, they are parts.
   const own = new Set(
     pn.trim().startsWith('00') ? [] : inCapitals((desc ?? '').matchAll(partsInText)).map(({ part }) => part),
   )

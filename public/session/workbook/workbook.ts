@@ -53,7 +53,7 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
     })
     return readArchive(library, entries, settings)
   }
-  // Any other file is refused, because the library would read it as a CSV file.
+  // Besides zip archives, only files in the old Excel format are read: the library would take any other file for a CSV file.
   if (signature !== 0xd0cf11e0) throw new Error('it does not hold an Excel workbook')
   return readWhole(() => library.read(bytes, { type: 'array', ...settings }), settings)
 }

@@ -7,7 +7,7 @@ import type { Call } from './read.ts'
 
 /** In pixels: the margins at the left, at the right and at the top; how far down the line for 0 is; and the drawing's height. */
 const [left, right, top, base, height] = [58, 10, 12, 184, 230]
-/** `sheet`: a call on the old runsheets. `app`: one that is known from this system's own documents. */
+/** The colors for a call on the old runsheets, for one that is known from this system's own documents, and for the incentives on top of either. */
 const colours = { sheet: '#3da5ff', app: '#22d3ee', incentive: '#f5a623' }
 
 function tipWords({ date, cost, total, units, document }: Call): Markup {

@@ -10,7 +10,7 @@ import { callBars } from './bars.ts'
 import { readCalls, type Call } from './read.ts'
 import { callTable } from './table.ts'
 
-/** The calls that were read so far, by `keyNow`. Calls that could not be read are missing, and the next drawing reads them again. */
+/** The calls that were read so far, by login, dealer and year (`keyNow`). After a failed reading, the next drawing reads them again. */
 const callsRead = new Map<string, Call[]>()
 
 export const callsCard = ({ year }: Report): Markup =>
@@ -21,7 +21,7 @@ export const callsCard = ({ year }: Report): Markup =>
     html`<div id="visitsBody" class="reading">Reading the calls…</div>`,
   )
 
-/** The key in `callsRead`. It names the login, because another one may read other documents. */
+/** The key under which `callsRead` has the calls to show now. It names the login, because another one may read other documents. */
 const keyNow = (): string => [page.ME?.id, chosen.dealer, chosen.year, page.WITH_TEST].join('|')
 
 const loadCalls = newest(

@@ -12,7 +12,7 @@ import { clearCorrection, saveCorrection } from './save.ts'
 
 /** The strip of boxes that is open under a price. */
 interface Strip {
-  /** The strip's own row in the table of prices. */
+  /** The table row with the boxes, below the row that has the price. */
   tableRow: HTMLTableRowElement
   /** The dealer's sales of one product in one year, whose price is corrected. */
   row: SalesRow
@@ -20,7 +20,7 @@ interface Strip {
   seen: Correction | undefined
   /** The id of the corrected price. A new one gets it when the boxes open, so that sending it twice makes one row. */
   id: string
-  /** The `adjusted_at` of the correction that was sent last. If no answer came, it is recognized by this. */
+  /** The time of the correction that was sent last. If no answer came, the correction is recognized by its time. */
   sent?: string
   /** The id of the card with the price that is corrected. */
   card: string

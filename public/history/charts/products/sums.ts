@@ -16,8 +16,8 @@ export interface ProductSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd' | 'data
 type ReportMonths = Pick<Report, 'year' | 'upto'>
 
 /**
- * Adds up what was sold, within what is chosen, for each key that `keyOf` answers: in the report's year (`ytd`), and in the same months of the year
- * before (`pytd`).
+ * Adds up the sales of the chosen territory, dealers and product, for each key that `keyOf` answers: in the report's year (`ytd`), and in the same
+ * months of the year before (`pytd`).
  */
 function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
   { year, upto }: ReportMonths,
