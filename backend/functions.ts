@@ -54,7 +54,7 @@ export function functionService({
   }
 }
 
-/** Bundles a function with all that it imports, and runs it. `Deno`, and what else this process lacks, is passed in as arguments. */
+/** Bundles an edge function with all that it imports, and runs it. `Deno`, and what else this process lacks, is passed in as arguments. */
 async function load(entry: string, env: Map<string, string>): Promise<Handler> {
   const { build } = await import('vite')
   const built = await build({
@@ -65,9 +65,9 @@ async function load(entry: string, env: Map<string, string>): Promise<Handler> {
   })
   const [bundle] = [built].flat()
   if (!bundle || !('output' in bundle)) throw new Error(`${entry} could not be built`)
-  /** What the function has passed to `Deno.serve`. */
+  /** What the edge function has passed to `Deno.serve`. */
   let handler: Handler | undefined
-  /** What the function gets as `Deno`. */
+  /** What the edge function gets as `Deno`. */
   const runtime: typeof Deno = {
     env: { get: name => env.get(name) },
     serve: given => {

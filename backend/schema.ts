@@ -131,7 +131,7 @@ const inPlainSql = (rule: string) =>
  * the statements that made and changed the table.
  */
 function commentOn(line: string, texts: string[]): string {
-  /** What the line below the comment begins with: the column's name, or the whole constraint. */
+  /** What the SQL of `line` begins with in a migration: the column's name, or the whole constraint. */
   const start = /^\w+ (?!\()/.exec(line)?.[0] ?? line
   /** A comment in a statement, with the column or constraint below it. */
   const noted = /((?:^ *--.*\n)+)^ *(?:alter table \S+ )?(?:add (?:column )?)?(.*)/gm

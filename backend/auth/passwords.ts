@@ -56,7 +56,7 @@ const hashingGate = gate(2)
  * in the line already.
  */
 export function isCrowded(who: string): boolean {
-  /** How many passwords of this asker wait. */
+  /** How many passwords of this asker wait to be hashed. */
   const own = hashingGate.waiting(who)
   return own >= 20 || (own > 0 && hashingGate.waiting() >= 100)
 }

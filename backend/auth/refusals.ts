@@ -1,4 +1,4 @@
-// Refusals in the form from which the client makes its errors.
+// Refusals with the fields from which clients make their errors.
 import { json, type Answer } from '../http.ts'
 import { longestPassword, shortestPassword } from './passwords.ts'
 

@@ -54,8 +54,8 @@ export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Pr
 
 /**
  * Exchanges a refresh token for the session's next tokens. If the same refresh token comes again before its successor was used, it brings that
- * successor once more: an answer was lost in a basement, or two tabs asked at once. Once the successor was used, the old token is in two hands, and
- * the session ends.
+ * successor once more: an answer was lost in a basement, or two tabs asked at once. If it comes after that, somebody has probably copied it, and the
+ * session ends.
  */
 export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Promise<Session | 'unknown' | 'used'> {
   /** What the token says: its session, and how often that was renewed before. */
@@ -87,7 +87,7 @@ export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Pr
   })
 }
 
-/** Ends sessions of a login. `scope` says which: only this one (`local`), all others (`others`), or every one. */
+/** Ends sessions of a login. `scope` says which: only `session` (`local`), all others (`others`), or every one. */
 export async function endSessions(pool: pg.Pool, userId: string, session: string | null, scope: string): Promise<void> {
   await pool.query(
     `

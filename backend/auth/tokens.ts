@@ -32,7 +32,7 @@ export function readToken(token: string, signing: string, now = Date.now()): Cla
   return typeof claims.exp === 'number' && claims.exp * 1000 > now ? claims : null
 }
 
-/** A refresh token says which session it renews and how often that was renewed before: nothing of it has to be stored. */
+/** A refresh token names its session and says how often that was renewed before. It is signed, so the database needn't keep the token itself. */
 export function refreshToken(session: string, count: number, signing: string): string {
   const text = `${session}.${count}`
   return `${text}.${signatureOf(text, signing).toString('base64url')}`

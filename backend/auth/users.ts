@@ -1,4 +1,4 @@
-// Reads and writes the logins in the database, and brings them into the form that the client knows.
+// Reads and writes the logins in the database, and gives them the fields that clients expect.
 import type pg from 'pg'
 import type { Asker } from '../gate.ts'
 import { hashPassword } from './passwords.ts'
@@ -16,7 +16,7 @@ export interface User {
   updated_at: Date
 }
 
-/** The login in the form that the client knows. */
+/** The login as clients get it, with the fields that they expect. */
 export const userForClient = (user: User) => ({
   id: user.id,
   aud: 'authenticated',
@@ -78,8 +78,8 @@ export async function makeUser(
 }
 
 /**
- * Changes a login. A new password ends all of its sessions but `keptSession`, and any change ends the links that were mailed before. Answers null if
- * another login has the mail address, and undefined if there is no such login.
+ * Changes a login. A new password ends all of its sessions but `keptSession`, and any change ends the reset links that were mailed before. Answers
+ * null if another login has the mail address, and undefined if there is no such login.
  */
 export async function changeUser(
   pool: pg.Pool,

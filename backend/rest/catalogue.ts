@@ -95,7 +95,10 @@ export async function readCatalogue(pool: pg.Pool): Promise<Catalogue> {
     (select coalesce(json_agg(r), '[]') from (${relationsSql}) r) as relations,
     (select coalesce(json_agg(l), '[]') from (${linksSql}) l) as links,
     (select coalesce(json_agg(f), '[]') from (${routinesSql}) f) as routines`)
-  /** `mark`: the value of `newestId`. In `relations`, each column comes with its default, and `key` has the columns of the primary key. */
+  /**
+   * `mark`: the value of `newestId`, which tells later whether this list is out of date. In `relations`, each column comes with its default, and
+   * `key` has the columns of the primary key.
+   */
   const found = row as {
     mark: string
     links: Link[]

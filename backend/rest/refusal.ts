@@ -51,7 +51,7 @@ const statuses: Record<string, number> = {
   XX: 500,
 }
 
-/** The answer to an error that is meant for the caller; null for any other. */
+/** The answer for an error that `refuse` or the database has thrown; null for an outage, and for any other error. */
 export function refusal(error: Error): Answer | null {
   if ('status' in error) {
     const { status, code, message } = error as Refusal

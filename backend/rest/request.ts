@@ -88,7 +88,7 @@ export function readRequest({ query, headers }: Call): Ask {
   if (select !== null) readColumns(select, ask)
   for (const [key, value] of parameters) readParameter(key, value, ask)
   for (const wish of headers['prefer']?.split(',') ?? []) readPreference(wish.trim(), ask)
-  /** What is asked of the table itself, and of each related one. */
+  /** What is asked of the requested table, and of each related one. */
   const ranges = [ask, ...ask.embedded]
   /** How many columns, orders and filters the request has in all. */
   const partCount = ranges.reduce((sum, one) => sum + one.columns.length + one.order.length + filterCount(one.where), 0)
@@ -109,7 +109,7 @@ export function readRequest({ query, headers }: Call): Ask {
  * body. As on the hosted service, an argument whose value looks like a filter is taken for one.
  */
 export function withBody(call: Call): Call {
-  /** The arguments of the function, and what else the address asks for. */
+  /** The arguments of the database function that is called, and what else the address asks for. */
   const [argumentParams, rest] = [new URLSearchParams(), new URLSearchParams()]
   const isQueryPart = (key: string, value: string) =>
     ['select', 'order', 'limit', 'offset', 'or'].includes(key) ||
@@ -148,7 +148,7 @@ function readParameter(key: string, value: string, ask: Ask): void {
   }
 }
 
-/** Reads a part of the address that says which rows are wanted, of the table itself or of a related one. */
+/** Reads a part of the address that says which rows are wanted, of the requested table or of a related one. */
 function readRange(name: string, value: string, range: Range): void {
   switch (name) {
     case 'order':

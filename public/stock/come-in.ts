@@ -20,8 +20,8 @@ import { page } from './state.ts'
 import { show } from './views.ts'
 
 /**
- * Functions that read all cards but the stock on hand: waiting loads, transfers and stock orders, and special orders. They are called even if the
- * territory has no van on file.
+ * Functions that read what the page shows besides the stock on hand: waiting loads, transfers and stock orders, and special orders. They are called
+ * even if the territory has no van on file.
  */
 const otherReads: (() => unknown)[] = []
 /** Has the page call `read` when it opens. */

@@ -114,7 +114,7 @@ export const byBill = (a: { part_no: string }, b: { part_no: string }): number =
   return one < other ? -1 : one > other ? 1 : 0
 }
 
-/** Every product once, however many spellings lead to it. */
+/** Every product once, however many spellings of its part number there are. */
 export const allProducts = (): Product[] => [
   ...new Map([...layers.exact.values()].map(product => [product.id, product])).values(),
 ]

@@ -31,8 +31,8 @@ export interface CountRow {
   /** The part number as the catalogue spells it; on a stock order, as the order has it. */
   part_no: string
   /**
-   * What the ledger held when the sheet opened. If the sheet was refused because the stock had changed since, what the ledger held then. On a stock
-   * order, the quantity ordered.
+   * What the ledger held when the sheet opened. If posting was refused because the stock had changed since, what the ledger held at the refusal. On a
+   * stock order, the quantity ordered.
    */
   expected: number
   /** The ledger's quantity under each spelling of the part number. A count sends it along, and is refused if the stock has changed since. */
@@ -82,5 +82,5 @@ export const page = {
  */
 export const { changed, whenChanged } = changes<'hand' | 'waiting'>()
 
-/** Whether this person may set the van's stock levels. */
+/** Whether the person who is signed in may set the van's stock levels. */
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)

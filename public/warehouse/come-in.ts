@@ -1,4 +1,4 @@
-// Shows the cards that the signed-in person may use. All requests leave at once; their answers are used in a fixed order.
+// Shows those cards of the page that the signed-in person may use. All requests leave at once; their answers are used in a fixed order.
 import { client, newest, readWarehouse, tell } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
@@ -37,7 +37,7 @@ const loadRights = newest(
   },
 )
 
-/** Shows the card that leads to the stock of the warehouse. */
+/** Shows the card `whStockCard`, which leads to the stock of the warehouse. */
 function showStock({ id, name }: { id: string; name: string | null }): void {
   $<HTMLAnchorElement>('whStock').href = `stock.html?w=${id}`
   if (name)

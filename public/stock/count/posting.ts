@@ -24,7 +24,7 @@ async function postChecked(): Promise<void> {
 let posting: Promise<void> | null = null
 export const isPosting = (): boolean => !!posting
 
-/** Posts the count sheet. Resolves when it is posted, or a message says why not. A second press joins the first. */
+/** Posts the count sheet. Resolves when it is posted, or a message says why not. If Post is pressed again meanwhile, nothing is posted twice. */
 export const postSheet = (): Promise<void> =>
   (posting ??= postChecked().finally(() => {
     posting = null

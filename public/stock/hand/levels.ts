@@ -41,7 +41,7 @@ const sayValue: SayValue = (_, stands, { part_no }) => sayValueNow(`the stock le
 /** Saves a stock level. Answers whether somebody else has set another one meanwhile: then nothing is saved. */
 async function writeLevel(part: string, par: number | null): Promise<boolean> {
   const answer = await saveRows(client, 'rn_van_par', [rowFor(part, par)], sayValue, TYPE_AGAIN)
-  // If somebody else has set a level first, the box shows that one, because there is no Save button to press again.
+  // Stock levels are saved without a Save button. So if somebody else has set another one first, the box shows theirs, and the rep can type over it.
   if (answer.others) noteLevel(part, answer.others[0]!.stands as number | null)
   const why = refusal(answer, 0)
   if (!tellsOutcome(answer)) {

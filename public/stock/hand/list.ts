@@ -96,7 +96,7 @@ const isTyping = () => !!document.activeElement?.matches('#handRows input')
 export const catchUp = (): void =>
   afterPress($('handRows'), () => {
     if (!isBehind || isTyping()) return
-    // The message that a stock level was not saved stays: the redrawn list has the old level and doesn't tell.
+    // The message that a stock level was not saved stays, because the redrawn list just shows the old level.
     const problem = $('handSub').querySelector('.said:not(.ok)')
     renderHand()
     if (problem) $('handSub').append(' ', problem)

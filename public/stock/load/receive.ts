@@ -91,7 +91,7 @@ function showOthersChanges(changes: LoadLine[]): void {
   )
 }
 
-/** What to tell the rep after the ticket is closed; '' if all went as typed. */
+/** What to tell the rep once the load is received; '' if all went as typed. */
 function outcome({ mine, otherwise }: ReceiveAnswer): string {
   if (!otherwise.length) return mine ? '' : 'This load is already on your van.'
   const taken = otherwise.map(

@@ -49,8 +49,8 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
 }
 
 /**
- * Why the ticket can't be saved now, or null. If it was discarded, the next save makes a new one. This needs a request of its own: if no line has
- * changed, the save writes nothing, and nothing would fail.
+ * Why the ticket can't be saved now, or null. If it was discarded, the next save makes a new one. The ticket's status is read for that, because a
+ * save without changed lines writes nothing, and so couldn't fail.
  */
 async function whyTicketClosed(load: Load): Promise<string | null> {
   // `isBeingReceived`: whether the ticket is just being received.

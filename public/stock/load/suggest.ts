@@ -60,13 +60,13 @@ function withSuggested(rows: Suggested[], carried: CarriedOrders) {
     lines.set(keyOf(line.part_no), [withStoredLine(before.get(keyOf(line.part_no)), line)])
   // The normalized numbers of parts that aren't suggested, because the rep or the button Restock has put them on the ticket already.
   const kept = new Set<string>()
-  // How many lines the last suggestion had, and how many parts that the rep brings in person have a suggested line (`carried`), or none (`covered`).
+  // `again`: lines of the last suggestion. Of the parts that the rep brings to stores in person, `carried` have a suggested line, and `covered` none.
   const counts = { again: before.size, carried: 0, covered: 0 }
   for (const row of rows) {
     if (lines.has(keyOf(row.part_no))) kept.add(keyOf(row.part_no))
     else add(lineOf(row))
   }
-  // Orders that the rep carries in person are part of the suggested quantities already. Here their lines only get the reason.
+  // The suggested quantities already include the orders that the rep brings in person. Their lines only get the reason here: which store has ordered.
   for (const [key, why] of carried.parts) {
     const line = lines.get(key)?.[0]
     if (!line) {

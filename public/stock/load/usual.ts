@@ -6,7 +6,7 @@ import { page } from '../state.ts'
 /** How many units of a part one order has on average, by normalized part number. Only orders that this van brings count. */
 export const USUAL = new Map<string, number>()
 
-/** `low`: the van has some, but fewer than a store usually orders. */
+/** The van's stock of a part: never counted (`unknown`), none left (`out`), or fewer than a store usually orders (`low`). */
 type StockTone = 'unknown' | 'out' | 'low'
 
 /** What is wrong with the van's stock of a part; null if there is enough, or if nobody knows how many a store usually orders. */

@@ -59,7 +59,7 @@ function outcome({ lines, units, loaded = [], skipped = [], otherwise }: Receive
 /** The message about received goods. `stands`: the posted quantities. `otherwise`: an earlier press has posted others than those typed now. */
 export const receiptWords = (stands: number[], otherwise: boolean): Markup => outcome({ ...sumOf(stands), otherwise })
 
-/** The messages about received orders that are shown above the stock. The message about a second order is added to the first one. */
+/** The messages about received stock orders that are shown above the stock. The message about a second order is added to the first one. */
 let shownMessages: Markup[] = []
 /** Shows the message about a received order above the stock. */
 function tellOutcome(received: Received): void {
@@ -67,7 +67,7 @@ function tellOutcome(received: Received): void {
   tell('stockMsg', html`${shownMessages.map((words, i) => html`${i > 0 && ' '}${words}`)}`, 'ok')
 }
 
-/** If this login has received an order and got no answer, shows what was posted. Answers whether there was anything to show. */
+/** If this login has received a stock order and got no answer, shows what was posted. Answers whether there was anything to show. */
 async function tellEarlier(id: string): Promise<boolean> {
   if (!unanswered.id(actOf(id))) return false
   const { data, error, status } = await client.rpc('rn_stock_order_receive', { p_doc: id })
@@ -81,7 +81,7 @@ async function tellEarlier(id: string): Promise<boolean> {
   return true
 }
 
-/** Shows what was posted for orders that this login has received without getting an answer. Orders in `waiting` are still to be received. */
+/** Shows what was posted for stock orders that this login has received without getting an answer. Those in `waiting` are still to be received. */
 export async function tellWhatWasPosted(waiting: string[]): Promise<void> {
   for (const id of unanswered.ids(actsOfLogin()))
     if (!waiting.includes(id) && page.ORDER_DOC?.id !== id) await tellEarlier(id)

@@ -7,7 +7,7 @@ import { tidy } from '../figures.ts'
 import { page, whenChanged } from '../state.ts'
 import { startOrderReceive, tellWhatWasPosted } from './receive.ts'
 
-/** The entry of an order. `isRead`: whether its lines and special orders could be read. */
+/** A stock order's entry in the list. `isRead`: whether its lines and special orders could be read. */
 function row({ id, created_at, notes, lines, units, specials }: StockOrder, isRead: boolean): Markup {
   const about = [
     isRead && `${counted(lines, 'line')}, ${tidy(units)} units`,

@@ -38,10 +38,10 @@ const nameOf = (id: string | null) => (id === page.ME!.id ? 'you' : (SO_NAMES.ge
 /** A day as 10/02/2026. */
 const soDate = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+)$/, '$2/$3/$1') ?? '—'
 
-/** Whether this person has requested or entered the order, or is an admin. */
+/** Whether the person who is signed in has requested or entered the order, or is an admin. */
 const isMineToChange = ({ requested_by, raised_by }: SpecialOrder) =>
   [requested_by, raised_by].includes(page.ME!.id!) || rnIsAdmin(page.ME!.role)
-/** Whether this person can still change or withdraw the order. */
+/** Whether the person who is signed in can still change or withdraw the order. */
 const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMineToChange(order)
 
 /** Whether somebody has turned the order down, and that waits for approval. */
@@ -104,7 +104,7 @@ function row(order: SpecialOrder): Markup {
     }</td></tr>`
 }
 
-/** Reads and draws the list. */
+/** Reads and draws the list of special orders. */
 export const renderSpecialOrders = newest(read, ({ orders, error }) => {
   sayUnread({ list: error?.message ?? '' })
   if (error) return false

@@ -13,7 +13,7 @@ export type SpecialOrder = Row<'rn_special_orders'> & {
   rn_special_order_turndowns: { status: string }[]
 }
 
-/** The stores that are not retired, by id. */
+/** The territory's stores that are not retired, by id. */
 export const SO_ACCTS = new Map<string, { name: string; distributor_id: string }>()
 /** People's names, by id; null where there is none. */
 export const SO_NAMES = new Map<string, string | null>()

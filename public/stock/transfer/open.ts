@@ -57,7 +57,7 @@ export async function openXfer(id: string): Promise<void> {
 
 export function showXfer(transfer: Transfer): void {
   XFER = transfer
-  // The last four are names: of both vans, and of the people who have signed.
+  // `from` and `to` are the names of both vans, `sender` and `receiver` those of the people who have signed.
   const { doc, lines, from, to, sender, receiver } = transfer
   const { status, doc_date, sent_at, received_at } = doc
   draw(

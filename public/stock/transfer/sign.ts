@@ -10,7 +10,7 @@ import { dropXfer, loadOpenXfers } from './waiting.ts'
 
 const say = (words: string, tone?: 'ok' | 'busy') => tell('xferMsg', words, tone)
 
-/** The backend's answer when somebody signs or declines. A `status` of 0 means that nothing answered. */
+/** The backend's answer when somebody signs or declines a transfer. A `status` of 0 means that nothing answered. */
 interface Answer {
   status: number
   error: { message: string } | null

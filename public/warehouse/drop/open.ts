@@ -76,7 +76,7 @@ async function readAgain(id: string): Promise<void> {
   if (isShowing('drop')) backToQueue()
 }
 
-/** Called after an act on a delivery: reads it again, and the list of deliveries. The next act doesn't wait for the list. */
+/** Reads a delivery again after an act on it, such as a signature, and the list of deliveries, too. The next act doesn't wait for the list. */
 export function readAfterAct(id: string): Promise<void> {
   if (page.CAN.deliver) void loadRound()
   return readAgain(id)
@@ -95,7 +95,10 @@ export async function sayChanged(id: string, words = CHANGED_WORDS): Promise<voi
   removeLater(words)
 }
 
-/** Says that an act failed. It may have been saved all the same: once there is signal, the delivery is read again and the message removed. */
+/**
+ * Says that an act on a delivery failed, such as marking it as pulled. It may have been saved all the same: once there is signal, the delivery is
+ * read again and the message removed.
+ */
 export function sayFailed(id: string, words: string): void {
   say(id, words)
   addEventListener('rn-data-again', () => void readAfterAct(id).then(() => removeMessage(words)), { once: true })

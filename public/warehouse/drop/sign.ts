@@ -38,7 +38,7 @@ export async function openSign(): Promise<void> {
 
 /** Saves the signature: the one drawn on the `pad`, or a note that the printed copy (`paper`) was signed. */
 async function takeInk(how: 'pad' | 'paper'): Promise<void> {
-  // The drawing, or the note that the printed copy was signed; null if something is missing.
+  // The drawing, or the note that the printed copy was signed; null if nothing is drawn, or the name of the person who signed the copy is missing.
   const drawn = signArea.ink(how)
   if (!drawn) return
   // `mark` stands for the state that the customer sees. `ink_id` is the id of the signature.

@@ -1,4 +1,4 @@
-// The buttons of a delivery. Only one act runs at a time, because it may change what the next one is about.
+// The buttons of a delivery. While the act of one button runs, further presses do nothing, because the act may change the delivery.
 import { DELIVERY, printDocument } from '../../page/index.ts'
 import { $, noteButtonSwap } from '../../theme/index.ts'
 import { page } from '../state.ts'

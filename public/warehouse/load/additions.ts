@@ -124,9 +124,9 @@ async function addPartToLoad(): Promise<void> {
   noteButtonSwap()
 }
 
-/** Saves the quantities of lines that were added later, and marks these lines as pulled. */
+/** Saves the quantities of `additions`, which are lines added after the ticket was written, and marks these lines as pulled. */
 async function savePulledAdditions(additions: PullLine[]): Promise<void> {
-  // Only the quantities of these additions are saved, not those on the rest of the sheet.
+  // Only the quantities of these lines are saved, not those on the rest of the sheet.
   if (!(await savePulled(true, additions))) return
   const [pulledStamp, { id: loadId }] = [{ pulled_at: new Date().toISOString(), pulled_by: page.ME!.id }, page.DOC!]
   const answers = []
@@ -144,11 +144,11 @@ async function savePulledAdditions(additions: PullLine[]): Promise<void> {
     )
   const error = answers.find(answer => answer.error)?.error
   await reopen(loadId)
-  // The additions that this person has marked as pulled.
+  // The lines of `additions` that this person has marked as pulled.
   const mine = page.LINES.filter(
     ({ id, pulled_by }) => pulled_by === page.ME!.id && additions.some(line => line.id === id),
   )
-  // How many of the additions are marked as pulled now.
+  // How many lines of `additions` are marked as pulled now.
   const n = Math.max(
     mine.length,
     answers.reduce((sum, { data }) => sum + (data?.length ?? 0), 0),

@@ -6,7 +6,7 @@ import { page } from '../state.ts'
 import { pulledQty } from './lines.ts'
 import { loadValue } from './value.ts'
 
-/** Draws the totals anew. */
+/** Draws the totals below the load's sheet anew. */
 export function totals(): void {
   const pulled = page.LINES.map(pulledQty)
   tellSum('sheetLines', pulled.filter(qty => qty > 0).length, 'line')

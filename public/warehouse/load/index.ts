@@ -31,7 +31,7 @@ async function openRider(id: string): Promise<void> {
 }
 
 export function wireLoad(): void {
-  // Two tables work as one spreadsheet: the load's lines, and the additions below.
+  // Two tables work as one spreadsheet: the load's lines, and below them those that were added after the ticket was written.
   $('pullSheet').addEventListener('input', takeTyped)
   wireGridKeys($('pullSheet'))
   wireWheel($('pullSheet'))

@@ -3,7 +3,7 @@ import { rnFetchAll, type Row } from '../../data/index.ts'
 import { client, numberIn } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 
-/** What the warehouse has noted on a line. A line with `added_at` was added to the load later, and is fetched and marked as pulled separately. */
+/** What the warehouse has noted on a line. Lines with `added_at` were added after the ticket was written, and are pulled separately. */
 type WarehouseNotes = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
 
 /** A line of a load, with what the warehouse has noted on it and typed. */
@@ -38,7 +38,7 @@ export function whyBlank(lines: PullLine[]): string {
   const blank = lines.filter(line => typedQty(line) === null).map(({ bill_no }) => bill_no)
   return blank.length ? `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.` : ''
 }
-/** Whether the line was added to the load later, and is not marked as pulled yet. */
+/** Whether the line was added after the load ticket was written, and is not marked as pulled yet. */
 export const isUnpulledAddition = ({ added_at, pulled_at }: PullLine): boolean => !!added_at && !pulled_at
 
 /** Keeps what is typed on a line, also while another load is open. What is on file needn't be kept. */

@@ -135,8 +135,8 @@ const CHANGED_WORDS = 'the others have changed. Check them, and mark them pulled
 const linesAsText = (lines: RidingLine[]) => JSON.stringify(pulledColumns(lines, ''))
 
 /**
- * Marks a load's deliveries as pulled, after the load itself. Answers the words to add to its message: none if there was nothing to mark. `isAll`:
- * whether none is left to mark.
+ * Marks a load's deliveries as pulled, after the load itself. Answers the words to add to the message that the load is pulled: none if there was
+ * nothing to mark. `isAll`: whether none is left to mark.
  */
 export async function pullRiders(load: string): Promise<{ words: string; isAll: boolean }> {
   if (page.RIDERS_UNREAD) await readRiders(load)
@@ -162,7 +162,7 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   )
   await readRiders(load)
   if (page.CAN.deliver) void loadRound()
-  // How many deliveries are marked is counted on those that were read again: an answer may be lost, and somebody else may have been faster.
+  // The marked deliveries are counted after reading them again, not by the answers: one may be lost, and somebody else may have marked some first.
   const stillRiding = page.RIDERS.filter(rider => toPull.some(({ id }) => id === rider.id))
   const stillToPull = stillRiding.filter(isToPull)
   // How many of the deliveries that were to be marked as pulled are marked now.

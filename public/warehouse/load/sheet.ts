@@ -11,7 +11,7 @@ import { hasRidersLeft, renderLoadRiders } from './riders.ts'
 const isSigned = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
 /** Whether this person can change the quantities: only somebody who may pull loads can, and only until a second person has signed. */
 export const isEditable = (): boolean => page.CAN.pull && !isSigned(page.DOC!)
-/** Whether a line that was added later is still to be fetched. Once a second person has signed the load, nothing is. */
+/** Whether a line that was added after the ticket was written is still to be fetched. Once a second person has signed the load, nothing is. */
 const isToFetch = (line: PullLine): boolean => isUnpulledAddition(line) && !isSigned(page.DOC!)
 
 /** Who asks to discard the load; null if nobody does, or if the load is on the van already. */
@@ -50,7 +50,7 @@ function headLine(load: Load): Markup {
   return html`${stateOf(load)}${name && html` <b class="gold">${name} asked to discard this load${when && ` on ${when}`}.</b>`}`
 }
 
-/** The total of each part that is on several lines. These lines are not merged, because those that were added later are fetched separately. */
+/** The total of each part that is on several lines. These stay apart, because lines added after the ticket was written are fetched separately. */
 function totalsByPart(): Map<string, number> {
   const quantities = new Map<string, number[]>()
   for (const { part_no, qty_requested } of page.LINES) {
@@ -124,7 +124,7 @@ export function drawControls(): void {
   verify.classList.toggle('go', mayVerify && !!$('sheetPull').hidden)
 }
 
-/** Draws the card with the lines that were added later. `n`: how many of them are still to be fetched. */
+/** Draws the head of the card with lines that were added after the ticket was written. `n`: how many of them are still to be fetched. */
 function drawAdditions(n: number): void {
   $('addedCard').hidden = !n
   $('addedTitle').textContent = `Added since this ${page.DOC!.pulled_at ? 'load was pulled' : 'ticket was written'}`

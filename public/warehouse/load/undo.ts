@@ -31,7 +31,7 @@ export async function takeBackVerify(): Promise<void> {
     .eq('status', 'draft')
     .select('id')
   await loadQueue()
-  // Without an answer, the load in the queue tells whether it was undone.
+  // Without an answer, the list of loads tells whether the verification was taken back.
   const there = page.UNREAD ? undefined : page.QUEUE.find(load => load.id === id)
   const isUndone = data?.length || (error && there?.status === 'draft' && !there.verified_at)
   // Not awaited: the rest of the page is not to wait until somebody closes this message.

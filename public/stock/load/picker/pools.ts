@@ -1,4 +1,4 @@
-// The four lists of parts that a ticket is filled from: ordered before, on the shelves of the calls ahead, on the van, in the catalogue.
+// The four lists of parts for a load ticket: ordered before, on the shelves of stores with a call ahead, on the van, and the whole catalogue.
 import { forIds, rnFetchAll } from '../../../data/index.ts'
 import { client, planAhead, tell, waitBriefly } from '../../../page/index.ts'
 import { rnIsoOf, rnMidday, rnToday } from '../../../session/index.ts'
@@ -124,7 +124,7 @@ async function readComing(through: string) {
     ),
     client.from('rn_territory_settings').select('delivery_mode').eq('territory_id', page.TERR!.id).maybeSingle(),
   ])
-  // Stores that a driver serves. A territory without drivers has none: its own van brings what delivery accounts order.
+  // The stores that a driver serves. In a territory without drivers there are none: its van brings the orders of all stores.
   const driven = new Set(
     settings.data
       .filter(({ is_delivery }) => is_delivery && territory.data?.delivery_mode === 'rep_orders')
