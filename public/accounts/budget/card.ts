@@ -29,14 +29,14 @@ async function readSettings() {
 const documentSummaries = () => client.from('rn_invoice_summary')
 
 /**
- * Reads the documents since `start`: those of the stores, by their day of delivery, are the sales; those of the territory's own accounts, by their
- * date, are what was given away or written off.
+ * Reads the documents since `start`. Those of stores, by their day of delivery, are the sales. Those of the accounts for write-offs, promotions and
+ * equipment, by their date, are what was `spent`.
  */
 async function readDocuments(account: Account, start: string) {
-  // The territory's own accounts, the open one included. All others are stores.
+  // The accounts for write-offs, promotions and equipment, the open one included. All others are stores.
   const internalIds = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
   const storeIds = page.ACCTS.map(({ id }) => id).filter(id => !internalIds.includes(id))
-  // The documents of the territory's own accounts, and in batches those of the stores.
+  // The documents of the accounts for write-offs, promotions and equipment, and in batches those of the stores.
   const [spent, ...sales] = await Promise.all([
     rnFetchAll(() =>
       documentSummaries()
@@ -82,7 +82,7 @@ async function readBudget(account: Account) {
     $('promoBody').replaceChildren()
   }
   const documents = await readDocuments(account, settings.start)
-  // What the territory's own accounts have used: their documents that are neither drafts nor void.
+  // The documents for what was written off, given away or used as equipment, without drafts and void ones.
   const issuedDocs = documents.spent.data.filter(doc => !rnVoid(doc) && doc.status !== 'draft')
   return {
     ...settings,
@@ -96,8 +96,8 @@ const loadPromoBudget = newest(readBudget, (read, account) => {
   if (!isOpen(account)) return
   $('cardPromo').hidden = !read
   if (!read) return
-  // `spent`: all documents of the territory's own accounts; `issuedDocs`: those that are neither drafts nor void; `purposes`: what each of these was
-  // for, by the document's id.
+  // `spent`: all documents for what was written off, given away or used as equipment; `issuedDocs`: those that are neither drafts nor void;
+  // `purposes`: what each of these was for, by the document's id.
   const { share, start, spent, sales, issuedDocs, purposes, error } = read
   if (error) {
     $('promoSub').textContent = ''

@@ -64,7 +64,8 @@ async function fixVisitDate(
 ): Promise<void> {
   const stillWrong = rnVisitDateCheck(visit_date, week_ending)
   if (stillWrong) return say(`${dUS(visit_date)} under ${dUS(week_ending)} still cannot be right: ${stillWrong.why}.`)
-  // A new `updated_at` makes this count as a save of the call. Without it, a sheet that is open elsewhere would put the wrong date back.
+  // A new `updated_at` makes the correction count as a save of the call. Without it, a count sheet that is open elsewhere would put the wrong date
+  // back.
   const along = { updated_at: momentAfter(updated_at) }
   const row = { key: { id }, now: { visit_date, week_ending }, known, along }
   const { data, error } = await amendRow(client, 'rn_visits', row, (field, stands) =>

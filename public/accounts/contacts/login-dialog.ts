@@ -103,7 +103,7 @@ const loadGrantableRoles = () =>
     return (roles ?? []).filter(({ scope_kind }) => scope_kind === 'account').sort((a, b) => b.rank - a.rank)
   }))
 
-/** Offers the roles that this login may give to people of a store. The one that fits the contact's title is chosen. */
+/** Offers the roles that the signed-in person may give to people of a store. The one that fits the contact's title is chosen. */
 async function offerStoreRoles(contact: TypedContact): Promise<void> {
   goButton().disabled = true
   say('Asking what you may create…', 'busy')
@@ -185,7 +185,7 @@ async function createLogin(): Promise<void> {
   if (!role) return say('Pick a role.')
   say('Creating…', 'busy')
   await withDialogOff('mLogin', async () => {
-    // The login that exists already, if any. It must not pass for one that was made now.
+    // The login that the email address had before, if any. It tells, if the answer is an error, whether a login was made all the same.
     const before = loginWith(email)
     const answer = await callAdmin(client, {
       action: 'create',

@@ -66,7 +66,7 @@ function columnIdFor(contents: string): string {
   return id
 }
 
-/** Saves the grid's columns, for the way of counting that was chosen for each group, and shows the grid. */
+/** Saves the grid's columns, for each group by service or by amount, as was chosen, and shows the grid. */
 export async function buildGrid(): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account || !spiff.SEED) return

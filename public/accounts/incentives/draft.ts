@@ -111,7 +111,7 @@ export function subtractPaidFromReport(lines: Line[]): void {
   // The ids of lines that were sent by saves without an answer.
   const sent = new Set(spiff.SENT.flat())
   for (const line of lines.filter(({ id }) => sent.has(id))) {
-    // The sum that the commission report still has to pay this person. A line that a box shows is no part of it.
+    // The sum that the commission report still has to pay the line's payee; false if the line pays what is in a box of the grid.
     const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
     if (!pay) continue
     const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'

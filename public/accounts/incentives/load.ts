@@ -75,7 +75,10 @@ const readGrid = (store: Store) =>
     // Requests for other token values. If they can't be read, the card keeps those that it knows.
     readTokenRequests(store),
   ])
-/** What `readGrid` has read: columns, token values, payments, documents, those paid out by hand, and requests for other token values. */
+/**
+ * What `readGrid` has read: columns, token values, what was paid, documents, those whose incentives were paid out by hand, and requests for other
+ * token values.
+ */
 type Grid = Awaited<ReturnType<typeof readGrid>>
 
 /** A week's payouts come in one or more runs, each with its lines. One request reads both, so that the lines belong to these very runs. */
@@ -83,8 +86,8 @@ const readWeek = ({ id }: Store, week: string) =>
   client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 
 /**
- * Reads an account, and the week that the card is to show. `saves`: the payouts of that week; `typed`: what somebody has typed meanwhile, by the keys
- * of the boxes.
+ * Reads an account, and the week that the card is to show. In the answer, `saves` has the payouts of that week, and `typed` what somebody has typed
+ * during the reading, by the keys of the boxes.
  */
 async function read(store: Store) {
   // Which week is the present one depends on the day on which the distributor's weeks end.
@@ -201,7 +204,7 @@ const isUnsaved = ({ id }: Column) =>
 function layOutGrid(account: string): void {
   // The store's shelf: each line with its product, which is null if the catalogue lacks the part.
   const shelf = (page.SHELVES.get(account) ?? []).map(line => ({ line, product: resolveProduct(line.part_no) }))
-  // The lines for which the store has a name of its own.
+  // The shelf's lines to whose service the store gives a name of its own.
   const withOwnName = shelf.filter(({ line, product }) => product && line.service_label)
   spiff.SERVICE_LABEL = new Map(withOwnName.map(({ line, product }) => [product!.id, line.service_label!]))
   // The ids of the products that the store carries now.

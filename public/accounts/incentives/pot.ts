@@ -31,7 +31,8 @@ function hiddenColumnsNote(): Markup | false {
 
 /** The line in the card's head that sums up the money for ordinary incentives, and the money from car makers. */
 function potLine(): Markup {
-  // `docs`: how many documents count. `outside`: the money of those that were paid out before this system was in use; `outsideN`: how many these are.
+  // What was billed for incentives (`spiffMoney`, and `oem` for those of car makers), and on how many documents (`docs`). Apart from that: what was
+  // paid out before this system was in use (`outside`), and on how many documents (`outsideN`).
   const { spiff: spiffMoney, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
   // What was paid of both kinds of money (`spiff` and `oem`), without cash; what is entered and not yet paid (`owed`); and the last day of the week
   // that was paid last (`last`).
@@ -55,7 +56,7 @@ function potLine(): Markup {
   return html`${[...pieces, hiddenColumnsNote()].filter(part => !!part).map((part, i) => html`${i > 0 && ' · '}${part}`)}`
 }
 
-/** The list of documents that have collected incentive money, each with a tick box that leaves it out. */
+/** The list of documents that have billed incentives, each with a tick box that leaves it out of the sums. */
 function documentTable(): Markup {
   if (!spiff.POT_DOCS.length) return html`<p class="muted">No submitted or signed document on this account yet.</p>`
   return html`<div class="scroll boxed"><table class="fit stacks">
@@ -81,7 +82,9 @@ export function toggleDocuments(): void {
   $('potDocs').focus()
 }
 
-/** Saves whether a document's incentives were paid before this system kept track of them, so that the card doesn't count them. */
+/**
+ * Saves whether a document's incentives were paid before this system kept track of them. The Incentives card leaves such a document out of its sums.
+ */
 export async function setPotOutside(id: string, isOutside: boolean): Promise<void> {
   const accountId = spiff.FOR
   const table = () => client.from('rn_invoices')

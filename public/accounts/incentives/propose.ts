@@ -31,7 +31,7 @@ export interface ShelfPart {
   product: Pick<Product, 'id' | 'part_no' | 'description' | 'oem'> | null
 }
 
-/** Every column names all fields. When rows are sent together, a field that one of them lacks would be saved as null, not as its default. */
+/** A new column with all of its fields. When rows are sent together, a field that one of them lacks would be saved as null, not as its default. */
 const newColumn = (staff_group: CountedGroup, values: Partial<NewColumn>): NewColumn => ({
   staff_group,
   rate: 0,

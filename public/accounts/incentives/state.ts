@@ -25,7 +25,7 @@ export type Line = Row<'rn_spiff_lines'>
 export interface Week {
   runs: Run[]
   lines: Line[]
-  /** The later week whose check-in sheet claims the cash that is counted for this week after its own sheet was turned in; null before that. */
+  /** Once this week's check-in sheet is turned in: the later week whose sheet gets the cash that is still counted for this one. Null before. */
   claim_week: string | null
 }
 /** What a token of one color is worth. */
@@ -36,7 +36,7 @@ export type TokenAsk = Pick<
   'id' | 'colour' | 'old_value' | 'new_value' | 'note' | 'requested_by' | 'requested_at'
 >
 
-/** A document that has collected incentive money for the store's people. `no`: the document's number. */
+/** A document that has billed the store for its people's incentives. `no`: the document's number. */
 export interface PotDocument {
   id: string
   no: string | null
@@ -65,7 +65,7 @@ export interface ReportLine {
   /** The dollars that the commission report pays for one service, and for all `qty` of them. */
   rate: number
   amount: number
-  /** The car maker that pays for it; null for the ordinary spiff. */
+  /** The car maker that pays for the service; null for the ordinary spiff. */
   brand: string | null
 }
 /** Somebody at the store who is paid incentives. */
@@ -149,7 +149,7 @@ const emptyReading = () => ({
   SERVICE_LABEL: new Map<string, string>(),
   /** The last week in which somebody was paid, by the person's id. */
   LAST_PAID: new Map<string, string>(),
-  /** The documents that have collected incentive money, newest first. Those whose money was paid out by hand (`outside`) don't count. */
+  /** The documents that have billed the store for incentives, newest first. Sums leave out those that were paid out by hand (`outside`). */
   POT_DOCS: [] as PotDocument[],
   /** What was paid from `spiff` and `oem` money, without cash; what is entered and not yet paid (`owed`); and the last day of the week paid last. */
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
@@ -162,7 +162,7 @@ const emptyWeek = () => ({
   /** The week's runs, newest first, and the lines of all of them. The payout list adds the runs up, but only the newest one can be edited. */
   RUNS: [] as Run[],
   LINES: [] as Line[],
-  /** The later week whose check-in sheet claims the cash that is counted for this week after its own sheet was turned in; null before that. */
+  /** Once this week's check-in sheet is turned in: the later week whose sheet gets the cash that is still counted for this one. Null before. */
   CLAIM_WEEK: null as string | null,
   /** The text of every box by its key; and the texts as they are saved. A missing key means 0. */
   COUNTS: new Map<string, string>(),
@@ -342,7 +342,7 @@ export interface CountPayment {
  * is a line of its own, by the same `method`, cash or card. A changed count of a past week keeps its method, too, because the money was handed out.
  */
 export function paymentsOf(group: CountedGroup): (person: string, column: Column) => CountPayment {
-  // How each column is paid as the account is set today, by the column's id.
+  // By the column's id: whether the account, as it is set today, pays the column's counts by card or in cash.
   const methodsNow = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
   const linesByKey = grouped(newestRunLines(), line => keyOfLine(line) ?? '')
   return (person, { id, rate }) => {
@@ -353,7 +353,7 @@ export function paymentsOf(group: CountedGroup): (person: string, column: Column
     if (savedHere.length && isPaid) return { kept: savedHere, more: null }
     const kept = savedHere.filter(isTurnedIn)
     const [count, paid] = [sum(kept.map(line => line.qty)), sum(kept.map(line => line.paid))]
-    // How much of the count the turned-in lines don't pay yet; negative if it is lower than theirs now.
+    // How much of the count isn't paid by lines that were turned in; negative if these pay for more than is counted now.
     const qty = sum([valueAt(key), -count])
     const method = kept[0]?.method ?? ((isWeekOver() && savedHere[0]?.method) || methodsNow.get(id)!)
     // If a count is now lower than what was turned in, the difference is taken back at the rate that was paid for it, not at today's rate.

@@ -143,7 +143,7 @@ const turnedInWords = (): string =>
 
 /** The notes above the grids about the week on screen, each a paragraph of its own. */
 export function weekNotes(): (Markup | string)[] {
-  // No notes then: the card itself says why the account could not be read.
+  // If the account could not be read, there are no notes, because the card itself says why.
   if (spiff.FAILED) return []
   if (spiff.WEEK_FAILED) return [`Could not read this week's counts: ${spiff.WEEK_FAILED}`]
   // How many runs the week has.

@@ -26,10 +26,10 @@ let need: Need | null = null
 /** The message about the last estimate of call frequencies. */
 let FREQ_SAID = ''
 
-/** The device keeps a count that was never saved under this prefix and the id of its store. */
+/** The device keeps each count that was never saved. Its key there is this prefix, followed by the store's id. */
 const draftPrefix = 'rn.draft.'
 
-/** The stores with all that the list shows of them. Only admins see the territory's own account for promotions. */
+/** The stores with all that the list shows of them. Only admins see the territory's account for promotions, which is no store. */
 function makeStores(): Store[] {
   // What the page knows besides the accounts and their settings.
   const known = {

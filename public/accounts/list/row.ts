@@ -9,7 +9,7 @@ const gold = (words: string): Markup => html`<span class="pill gold">${words}</s
 
 /** The day of the store's last call, and how many weeks apart its calls should be. */
 export function calledCell(store: Store, today: string): Markup {
-  // `internalKind`: what an account of the territory itself is for; null for a store. `weeks`: how many weeks apart the calls should be.
+  // `internalKind`: what an account of the territory itself is for, such as write-offs; null for a store. `weeks`: the weeks between its calls.
   const { internalKind, weeks, lastCall } = store
   // Abbreviated, because "every 4 weeks" would be cut off on a tablet.
   const every = weeks > 0 && (weeks === 1 ? 'every wk' : `every ${weeks} wks`)
@@ -31,7 +31,7 @@ export function resumeCell({ id, internalKind, resumes }: Store, linkQuery: stri
   return !!resumes && html`<a class="btn sm" href="visit.html?a=${id}${linkQuery}" title="${hint}">Resume</a>`
 }
 
-/** Marks one of the territory's own accounts with what it is for. */
+/** Marks an account of the territory itself with what it is for, such as write-offs. */
 function internalPill(kind: string): Markup {
   const label = rnInternalLabel(kind).toLowerCase()
   const hint = `The territory's own ${label} account — nothing sold to it is revenue`

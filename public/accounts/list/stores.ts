@@ -2,14 +2,14 @@
 import { rnAddDays, rnConfigured } from '../../session/index.ts'
 import type { Account, Settings } from '../state.ts'
 
-/** A line of the list: a store, or one of the territory's own accounts. */
+/** A line of the list: a store, or an account of the territory itself, such as the one for write-offs. */
 export interface Store {
   id: string
   name: string
   isRetired: boolean
   /** Whether somebody has unticked "Active" in the store's settings: it is off the route. That doesn't retire it. */
   isInactive: boolean
-  /** What the territory's own account is for, such as write-offs; null for a store. */
+  /** What an account of the territory itself is for, such as write-offs; null for a store. */
   internalKind: string | null
   /** Whether anybody has set the account up; null where that could not be read. */
   isConfigured: boolean | null

@@ -125,8 +125,9 @@ export interface CardPerson {
 }
 
 /**
- * The people of a store after an import. Those from an earlier workbook are removed unless this one lists them: then they keep their row, because
- * payouts refer to it, and are no longer retired. Everybody else stays as they are: people who were typed, moved or retired by hand, for instance.
+ * The people of a store after an import. Those from an earlier workbook are removed, unless the new one lists them, too: then they keep their row,
+ * because payouts refer to it, and are no longer retired. Everybody else stays as they are: people who were typed, moved or retired by hand, for
+ * instance.
  */
 export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
   // People whom the import leaves alone: they were typed or corrected here, or don't come from a workbook.

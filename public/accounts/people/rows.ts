@@ -40,8 +40,8 @@ async function setRetired(people: { id: string }[], retired_at: string | null): 
 }
 
 /**
- * Retires those removed people who were ever paid, and returns their ids. Their row stays, because it names the payout account that the money went
- * to.
+ * Retires those of the people removed on the card who were ever paid, and returns their ids. Their row stays, because it names the payout account
+ * that the money went to.
  */
 async function retirePaid(gone: SavedPerson[]): Promise<{ paid: string[] } | { why: string }> {
   const ids = gone.map(({ id }) => id)
@@ -88,7 +88,7 @@ export async function saveEmployees(
 
 /** What an import of people answers. */
 export interface PeopleImport {
-  /** The names of people who came from an earlier workbook, and whom this one doesn't list. */
+  /** The names of people who came from an earlier workbook, and whom the new one doesn't list. */
   gone: string[]
   /** People for whom the workbook has another payout account. */
   moved: ReturnType<typeof accountChanges>
@@ -96,7 +96,7 @@ export interface PeopleImport {
 
 /** What an import does to people who are on file already. */
 export interface ImportWishes {
-  /** Whether people who came from an earlier workbook are removed if this one's spiff tab doesn't list them. */
+  /** Whether people who came from an earlier workbook are removed if the new one's spiff tab doesn't list them. */
   leavers: boolean
   /** Whether the payout accounts of the workbook replace those on file. */
   payouts: boolean

@@ -9,7 +9,7 @@ import { page, type Account } from '../state.ts'
 export interface SaveOutcome {
   /** Why the save stopped, as a whole sentence. It also says what of this card was saved already. */
   failed?: string
-  /** How the message begins if the same press has saved earlier cards: "Saved" makes "Saved, but the shelf failed". */
+  /** How the message begins if other cards were saved before this one failed: "Saved" makes "Saved, but the shelf failed". */
   after?: string
   /** What is on file of this card after a failed save; missing if nobody can tell. */
   known?: unknown

@@ -133,7 +133,7 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
     return `This account's ${unreadPart} could not be read, so nothing was saved. Try again when you are back in signal.`
   // Why the save has stopped, as a sentence; undefined while nothing has failed.
   let stopped: string | undefined
-  // Whether this press has saved a card already.
+  // Whether any card was saved since Save was pressed.
   let hasSavedOne = false
   for (const card of allCards()) {
     if (!isChanged(card) && !card.waits?.()) continue

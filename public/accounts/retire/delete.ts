@@ -61,7 +61,10 @@ const testData = (
   target="_blank" rel="noopener">Test data</a> — clear its calls, documents, payments and payout runs there, and this account will then delete
   cleanly.`
 
-/** Says why the account can't be deleted. `committed`: the numbers of its documents; `logins`: how many people of the store can sign in. */
+/**
+ * Says why the account can't be deleted. `committed`: the numbers of its documents; `logins`: how many people of the store can sign in; `needed`:
+ * what else would be lost, such as payments.
+ */
 function sayWhyNot({ id, name, archived_at }: Account, { committed, logins, needed }: Attachments): void {
   const title = 'This account cannot be deleted yet'
   if (committed.length) {

@@ -9,7 +9,7 @@ import { importVisits } from './visits.ts'
 /** The past calls from one workbook. `file`: the name of its file. */
 interface WorkbookCalls {
   file: string
-  /** The year of its calls, which tells workbooks apart: those of two years may have the same name. */
+  /** The year of the workbook's calls. Workbooks are told apart by it, because those of two years may have the same file name. */
   year: number
   visits: CardVisit[]
 }
@@ -19,12 +19,12 @@ interface WorkbookCalls {
  * workbook that comes, so that the record counts as changed; it is 0 while there are no calls.
  */
 const waitingCalls = { drop: 0, books: [] as WorkbookCalls[] }
-/** The last number that `drop` was given. */
+/** The last number that `waitingCalls.drop` was given. */
 let dropCount = 0
 
 /**
- * Keeps a workbook's calls for the save. They replace those of other workbooks of that year. With `isBeside`, they replace only those of a workbook
- * with the same file name.
+ * Keeps a workbook's calls for the save. They replace those that other workbooks have brought for the same year. With `isBeside`, they replace them
+ * only if the file has the same name.
  */
 export function keepCalls(book: WorkbookCalls, isBeside: boolean): void {
   const others = waitingCalls.books.filter(({ file, year }) => year !== book.year || (isBeside && file !== book.file))

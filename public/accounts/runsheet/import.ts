@@ -41,15 +41,15 @@ import { mergeShelf, partsGone } from './shelf.ts'
 const showMessage = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
 
 /**
- * Whether a card belongs to the account; if it seems to be another store's, the person is asked. The account number tells. Names are compared only
- * where neither side has a number, because stores are renamed here, and their workbooks are not.
+ * Whether a workbook belongs to the account; if it seems to be another store's, the person is asked. The account number tells. Names are compared
+ * only where neither side has a number, because stores are renamed here, and their workbooks are not.
  */
 async function isItsCard(account: Account, card: Card, file: string): Promise<boolean> {
   const [numberOnCard, numberHere] = [card.account_no, settingsOf(account.id)?.account_no?.trim() ?? '']
   const name = nameOnCard(card)
   const isOtherNumber = !!numberOnCard && !!numberHere && normPart(numberOnCard) !== normPart(numberHere)
   const isOtherName = !!name && norm(name) !== norm(account.name)
-  // Another store that the file is named after, although the card names a different one: somebody may have copied the card for that store.
+  // Another store that the file is named after, although the workbook in it names a different one: somebody may have copied it for that store.
   const otherStore = copiedFor(file, name, account, page.ALL)
   if (!otherStore && !isOtherNumber && (numberOnCard || numberHere || !isOtherName)) return true
   return rnConfirm(
@@ -71,7 +71,7 @@ function fillBox(column: string, value: string): void {
   const box = controlOf('f_', column)
   if (column === 'terms') chooseOption(box, value, `${value} (as imported)`)
   else box.value = value
-  // A box for a headcount shows how many people are listed below. Once it has a number from the card, it keeps that.
+  // A box for a headcount shows how many people the People card lists. Once it has a number from the workbook, it keeps that.
   if (box.dataset.counts) box.dataset.counts = 'no'
 }
 
@@ -80,7 +80,7 @@ const isSameValue = (column: string, one: string, other: string) =>
   column === 'account_no' ? normPart(one) === normPart(other) : one.trim() === other.trim() || lostZeros(other, one)
 
 /**
- * Fills the blanks of the account's settings form from a card. Returns the card's values that were not taken, because the account has others.
+ * Fills the blanks of the account's settings form from a workbook. Returns the workbook's values that were not taken, because the account has others.
  * `spiff`: how many people the workbook's spiff tab lists; `list`: the id of the price list.
  */
 function fillForm(
@@ -88,7 +88,7 @@ function fillForm(
   spiff: Parameters<typeof dropCountsCoveredByRoster>[1],
   list: string | undefined,
 ): Kept[] {
-  // What the card says, by the columns of the account's settings.
+  // What the workbook says, by the columns of the account's settings.
   const fill = { ...dropCountsCoveredByRoster(cardFill(card), spiff), ...(list && { price_list_id: list }) }
   const notTaken: Kept[] = []
   for (const [k, value] of Object.entries(fill)) {
@@ -135,7 +135,7 @@ function readContents(file: string, book: WorkBook): Pick<CardImport, 'file' | '
   return { file, shelf: onCard, visits, ...peopleAndAge(book, visits, file, thisYear()) }
 }
 
-/** Fills the page from the card, as if somebody had typed there. Settings that the account has already stay as they are. */
+/** Fills the account's page from a workbook, as if somebody had typed there. Settings that the account has already stay as they are. */
 function fillPage(
   account: Account,
   book: WorkBook,
@@ -148,7 +148,7 @@ function fillPage(
   const { shelf: shelfOnCard, visits, spiff } = contents
   const priceList = matchList(card.price_list, page.LISTS)
   const pricing = parsePricing(book, keyOf)
-  // Some cards have the markup only in the lines of their Pricing tab.
+  // Some workbooks have the markup only in the lines of their Pricing tab.
   markupFromPricing(card, pricing)
   const notTaken = fillForm(card, spiff, priceList?.id)
   fillContacts('f_', contactsFromCard(card))
@@ -200,7 +200,7 @@ async function readCompared(account: string): Promise<string | false | undefined
   return (await readMissing(account)) ?? (!page.PRODUCTS_READ && 'catalogue')
 }
 
-/** From the last import: values that were not taken, and people for whom the card has another payout account. */
+/** From the last import: values that were not taken, and people for whom the workbook has another payout account. */
 let valuesNotTaken: Kept[] = []
 let otherPayoutAccounts: CardImport['moved'] = []
 
@@ -210,7 +210,9 @@ let lastFile: File
 /** Counts the workbooks that were dropped: a later one takes the place of one that is still being read. */
 let lastReadingNumber = 0
 
-/** Imports a workbook into the open account. From one of an earlier year, a store that is set up takes only the calls, unless `isWhole`. */
+/**
+ * Imports a workbook into the open account. If it is of an earlier year, and the store is set up already, only its calls are taken, unless `isWhole`.
+ */
 async function readOne(file: File, isWhole = false): Promise<void> {
   const account = page.CURRENT
   const readingNumber = ++lastReadingNumber
@@ -266,7 +268,7 @@ function useCardValues(): void {
   draw($('cardInstead'), html`Using the card's values — Save to keep them.`)
 }
 
-/** Gives people the payout accounts that the card has for them, or those that they had before. */
+/** Gives people the payout accounts that the workbook has for them; or, if `isTaken` is false, those that they had before the import. */
 function choosePayoutAccounts(isTaken: boolean): void {
   setPeople(withPayoutAccounts(EMP, otherPayoutAccounts, isTaken ? 'now' : 'was'))
   renderEmployees()

@@ -12,9 +12,9 @@ import { dateNotes, readNotes } from '../bulk/log-lines.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
 import { accountChangeWords, type accountChanges } from '../people/roster.ts'
 
-/** A value of the card that was not taken, because the account has another one; written as its box would show it. */
+/** A value of the workbook that was not taken, because the account has another one; written as the settings form would show it. */
 export interface Kept {
-  /** The column of the account's settings, and the card's value for it. */
+  /** The column of the account's settings, and the workbook's value for it. */
   k: string
   v: string
 }
@@ -29,7 +29,7 @@ export interface CardImport {
   /** Whether the workbook has a "Set Up Sheet" (`su`), and an "Info Sheet". */
   su: boolean
   info: boolean
-  /** The price list that the card's words mean. */
+  /** The price list that the workbook names; null if it names none that is known here. */
   list: { name: string } | null
   /** The shelf as the workbook lists it, or why it can't be read. */
   shelf: Shelf | Unread
@@ -42,19 +42,19 @@ export interface CardImport {
   visits: ReturnType<typeof parseVisits>
   /** The year that the workbook is for, and the day of its newest call. */
   age: Age
-  /** The card's values that were not taken, because the account has others. */
+  /** The workbook's values that were not taken, because the account has others. */
   notTaken: Kept[]
   /** Cells that can't be read, by tab and row. */
   unread: string[]
   /** How many lines the shelf has after the import. */
   lines: number
-  /** What came off the account because the card does not list it, by part number and by name. */
+  /** What came off the account because the workbook doesn't list it: part numbers of shelf lines, and names of people. */
   gone: { lines: string[]; people: string[] }
-  /** People for whom the card has another number of their payout account. */
+  /** People for whom the workbook has another payout account. */
   moved: ReturnType<typeof accountChanges>
 }
 
-/** The store's name on the card; blank if nobody has replaced the words that the blank template has there. */
+/** The store's name in the workbook; blank if nobody has replaced the words that the blank template has there. */
 export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
 
 /** Joins those texts that are not blank. */
@@ -87,7 +87,7 @@ function visitWords({ visits }: Pick<CardImport, 'visits'>): string {
 
 /** The rows of the table in the message about an import: what the workbook says of the store, such as its terms and its past calls. */
 function importedRows(taken: CardImport): [string, string | number | null][] {
-  // `list`: the price list that the card means. `spiff`: the people on its spiff tab.
+  // `card`: what the workbook says of the store itself. `list`: the price list that it names. `spiff`: the people on its spiff tab.
   const { card, list, spiff } = taken
   const { advisor_count: advisorCount, technician_count: technicianCount, markup } = card
   return [
@@ -168,7 +168,7 @@ function priceListNote({ card, list }: CardImport): Markup | false {
 
 function spiffNotes({ spiff }: CardImport): (Markup | false)[] {
   if (!spiff.ok) return []
-  // `rescued`: columns of payout account numbers under an unknown heading, or none. `ignored`: notes among the names.
+  // `rescued`: columns of payout account numbers that have an unknown heading or none at all. `ignored`: notes among the names.
   const { rescued, ignored } = spiff
   const headers = rescued.map(
     ({ kind, header }) => `${kind} block heads it ${header ? `“${header}”` : 'with nothing at all'}`,
@@ -184,7 +184,7 @@ function spiffNotes({ spiff }: CardImport): (Markup | false)[] {
 }
 
 function importNotes(taken: CardImport): (Markup | false)[] {
-  // Whether the workbook has a "Set Up Sheet", and an "Info Sheet".
+  // `hasSetUpSheet`, `hasInfoSheet`: whether the workbook has a "Set Up Sheet", and an "Info Sheet".
   const { card, notTaken, unread, su: hasSetUpSheet, info: hasInfoSheet, accountName } = taken
   const name = nameOnCard(card)
   return [

@@ -29,7 +29,7 @@ const mergedLine = (line: Line, given: CardLine): Line => ({
 
 /**
  * The shelf after an import. `lines`: the shelf on file, or as somebody is editing it. Lines that were typed by hand stay as they are. Others are
- * removed if the workbook doesn't list them. If a part of it can't be read (`isCut`), they stay, because they may be listed there.
+ * removed if the workbook doesn't list them, unless some of its lines can't be read (`isCut`): they may be among those.
  */
 export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Line[] {
   const linesBefore = new Map(lines.map(line => [keyOf(line.part_no), line]))

@@ -9,7 +9,7 @@ import { accountWith, page } from '../state.ts'
 export interface Imported {
   /** How many calls were new. */
   added: number
-  /** How many calls on file lacked something that the card has, and have it now. */
+  /** How many calls on file lacked something that the workbook has, and have it now. */
   repaired: number
   /** How many calls were on file already, and stay as they were. */
   skipped: number
@@ -61,7 +61,7 @@ interface CallOnFile extends CallDates {
   lines: Line[]
 }
 
-/** The lines and figures that a call on file lacks: they could not be read on the card until somebody corrected it. What is on file stays. */
+/** The lines and figures that a call on file lacks: at an earlier import, the workbook's cells could not be read. What is on file stays. */
 export function missingLines(linesOnFile: Line[], lines: CardVisit['lines']): CardVisit['lines'] {
   const lineByPart = new Map(linesOnFile.map(line => [keyOf(line.part_no), line]))
   return lines.flatMap(line => {

@@ -78,7 +78,7 @@ export const settingsCard: RecordCard<NameAndSettings> = {
     const nameOutcome = now.name === was.name ? {} : await saveName(account, now.name, was.name)
     if (nameOutcome.failed) return nameOutcome
     const terms = now.settings.terms as string | null
-    // Whether the new terms have to be requested. Those that an account begins with need nobody's approval.
+    // Whether the new payment terms have to be requested. Those that an account begins with need nobody's approval.
     const isHeld = page.TERM_HOLD && !!settingsOf(account.id) && 'terms' in changesOf(now.settings, was.settings)
     const known = isHeld ? { ...was.settings, terms } : was.settings
     const refused = await saveSettings(account, now.settings, known)

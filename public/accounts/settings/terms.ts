@@ -10,11 +10,11 @@ let TERM_PENDING: Row<'rn_term_changes'> | null = null
 
 const table = () => client.from('rn_term_changes')
 const keepsWords = (terms: string | null | undefined) => `the account keeps ${terms || 'no terms'} until it is approved`
-/** Reads the account's request for other terms that waits for approval. */
+/** Reads the account's request for other payment terms that waits for approval. */
 const openRequest = ({ id }: Account) =>
   table().select('*').eq('account_id', id).eq('status', 'requested').maybeSingle()
 
-/** Reads the open request for other terms. Returns whether it has changed. */
+/** Reads again the request for other payment terms that waits for approval. Returns whether it has changed. */
 export async function readTermPending(account: Account): Promise<boolean> {
   if (TERM_PENDING?.account_id !== account.id) TERM_PENDING = null
   const { data, error } = await openRequest(account)
@@ -24,7 +24,7 @@ export async function readTermPending(account: Account): Promise<boolean> {
   return data?.id !== before?.id || data?.new_terms !== before?.new_terms
 }
 
-/** Shows the requested terms to a login that needs approval, and the terms in force to one that doesn't. */
+/** Shows the requested payment terms to a person whose changes need approval, and the terms in force to anybody else. */
 export function showTerms(): void {
   const asked = page.TERM_HOLD && TERM_PENDING?.new_terms
   if (asked) {
@@ -37,7 +37,7 @@ export function showTerms(): void {
   markTerms()
 }
 
-/** Marks the box for the terms while a request for other terms waits. */
+/** Marks the box for the payment terms while a request for other ones waits for approval. */
 function markTerms(): void {
   const box = controlOf('f_', 'terms')
   box.classList.toggle('pending', !!TERM_PENDING && page.TERM_HOLD)
@@ -49,7 +49,7 @@ function markTerms(): void {
       : `A change to ${TERM_PENDING.new_terms} is waiting for approval on the Requests card`
 }
 
-/** What to do about terms that need approval. Blank ones can't be requested. */
+/** Whether to request the typed payment terms (`ask`), or to withdraw the request that waits; null for neither. Blank terms can't be requested. */
 function planTerms(typed: string | null, inForce: string | null, isPending: boolean): 'ask' | 'withdraw' | null {
   if (typed === inForce) return isPending ? 'withdraw' : null
   return typed ? 'ask' : null
@@ -78,7 +78,7 @@ export async function sendTerms(account: Account, typed: string | null): Promise
   }
 }
 
-/** Requests other terms for an account, which need not be open. A request that waits already stays. */
+/** Requests other payment terms for an account, which need not be open. A request that waits already stays. */
 export async function askForTerms(account: Account, new_terms: string): Promise<SaveOutcome> {
   // What to tell the person if a request for other terms waits already, or if nobody can tell; null if none waits.
   const waitingNote = async (): Promise<SaveOutcome | null> => {

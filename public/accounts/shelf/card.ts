@@ -92,7 +92,7 @@ function fillCosts({ id }: Account): void {
   shelf.COSTS = new Map(known)
 }
 
-/** Fills the card with the account's shelf as it is on file. */
+/** Fills the card Products / Pricing with the account's shelf as it is on file. */
 function seedShelf(account: Account): void {
   if (shelf.of !== account.id) assign(shelf, { of: account.id, SHELF_SORT: null, OUTLIERS: new Map() })
   const rows = page.SHELVES.get(account.id) ?? []
@@ -219,7 +219,8 @@ export function wireShelf(): void {
       repriceAll()
     })
   }
-  // `keepPartsOnRows` waits until the part number is complete: half typed, it may be the number of another part.
+  // After another part number was typed, lines may have to exchange their ids. That waits until the number is complete: half typed, it may be that of
+  // another part.
   list.addEventListener('change', ({ target }) => {
     if ((target as HTMLElement).dataset.k === 'part_no') keepPartsOnRows()
   })

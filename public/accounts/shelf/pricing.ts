@@ -33,7 +33,7 @@ export interface PriceRow {
   svcPerCont: number | null
   /** The incentive for one container, as calculated from what is paid out for one service. */
   incCalc: number | null
-  /** Whether somebody has typed another incentive for the container. */
+  /** Whether somebody has typed the incentive for the container, in place of the calculated one. */
   incManual: boolean
   /** The incentive for one container that is billed: the typed one, or else the calculated one. */
   incBilled: number | null
@@ -49,7 +49,7 @@ export interface PriceRow {
   markupForBasis: number | null
   /** The retail price for one service, calculated with the line's own markup, or else with the account's. */
   computedRetail: number | null
-  /** Whether somebody has typed another retail price. */
+  /** Whether somebody has typed the retail price, in place of the calculated one. */
   retailIsManual: boolean
   /** The retail price for one service that applies: the typed one, or else the calculated one. */
   retail: number | null

@@ -57,7 +57,8 @@ export async function insertColumn({ id: account_id, distributor_id }: Account, 
   const ord = spiff.COLUMNS.filter(column => column.staff_group === staff_group).length
   const row = { ...values, distributor_id, account_id, ord, kind: 'incentive', label: null }
   const answer = await columnsTable().insert(row).select()
-  // Perhaps an earlier press was saved without an answer: then the column is found under its id. Otherwise another column has this rate or service.
+  // If the column was refused as a duplicate, an earlier press may have saved it without an answer: then it is found under its id. Otherwise another
+  // column has this rate or service.
   const stored = answer.error?.code === '23505' ? await columnsTable().select().eq('id', id) : answer
   const column = stored.data?.[0] ?? null
   const why = column ? '' : colRefusal(refusal(answer) ?? '', staff_group as CountedGroup, rate)

@@ -6,7 +6,7 @@ import { oemBrand } from '../makers.ts'
 const partKey = (written: string | null | undefined): string => (written ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
 
 const withoutZeros = (key: string) => key.replace(/^0+(?=.)/, '')
-/** Some stores write KX before a part number. */
+/** The key without the KX that some stores write before a part number. */
 const withoutPrefix = (key: string) => key.replace(/^KX(?=.)/, '')
 
 /** A part's number and name, as the store's commission report writes them. */

@@ -8,8 +8,8 @@ import type { ReportPayees } from './plan.ts'
 import type { Report } from './read.ts'
 
 /**
- * How many lines of the commission report went into the grid, how many of the people on it the report pays, and how many of its lines have no column,
- * so that the rep is asked about them.
+ * What became of a commission report: how many of its `lines` went into the grid, into the rows of how many `people`, and how many are `waiting` for
+ * the rep's answer, because the grid has no column for them.
  */
 interface FillCounts {
   lines: number
@@ -41,7 +41,9 @@ function filledWords({ lines, people, waiting }: FillCounts, { parts }: ReportPa
   }`
 }
 
-/** Adds a commission report's counts to the grid. Its payees who are not found among the account's people replace those of an earlier report. */
+/**
+ * Adds a commission report's counts to the grid. Payees who are not found among the account's people replace the unknown payees of an earlier report.
+ */
 export async function fillGrid(report: Report, reportPayees: ReportPayees): Promise<void> {
   const unplacedBefore = spiff.DMS_UNPLACED.length
   const peopleFilled = new Set<string>()

@@ -52,7 +52,7 @@ export interface Report {
   /** The store that the commission report names. */
   dealership: string
   lines: SoldLine[]
-  /** How many services each section of the report has, and how much money, by the section's `type`. */
+  /** By the `type` of a section: its services, and its money, each as the lines add up and as the report itself says. */
   services: Map<string, SubtotalCheck>
   money: Map<string, SubtotalCheck>
   /** The amount that the report itself states as each payee's subtotal, by `payeeKey`. */

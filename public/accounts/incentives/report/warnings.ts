@@ -6,7 +6,7 @@ import type { Report, SoldLine, SubtotalCheck } from './read.ts'
 const SECTION_NAMES: Record<string, string> = { ADV: 'Advisors', TEC: 'Technicians', PART: 'Parts' }
 export const sectionName = (type: string): string => SECTION_NAMES[type] ?? type
 
-/** The store's system writes a placeholder in brackets where it knows no name. */
+/** Whether a seller has a name. Where the store's system knows none, it writes a placeholder in brackets. */
 const isNamed = (who: string) => !!who && !/^\[.*\]$/.test(who)
 /** The payee's name in the commission report, or the payee's number if there is none. */
 export const payeeName = ({ who, code }: Pick<SoldLine, 'who' | 'code'>): string => (isNamed(who) ? who : code)

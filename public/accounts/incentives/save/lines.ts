@@ -21,7 +21,7 @@ import {
   type Payee,
 } from '../state.ts'
 
-/** A payout that is not saved yet. The save fills in the other columns. */
+/** A payout line that is not saved yet, without the columns that the save fills in. */
 export type NewLine = Omit<
   Line,
   'run_id' | 'distributor_id' | 'account_id' | 'territory_id' | 'claim_week' | 'claimed_on' | 'list_week' | 'created_at'

@@ -117,7 +117,7 @@ function sourceFields(): Partial<Run> {
     : {}
 }
 
-/** Whether the card holds anything that is not saved. What was typed may have been changed back since. */
+/** Whether the card holds anything that is not saved. `spiff.DIRTY` can't tell, because what was typed may have been changed back since. */
 const hasUnsaved = (): boolean => unsavedKeys().length > 0 || hasReportLeftovers()
 
 function noteAllSaved(): void {
@@ -127,8 +127,8 @@ function noteAllSaved(): void {
 }
 
 /**
- * Shows the week as somebody else has saved it, with what was typed here on top, less what is paid in another week now. Returns what to tell the
- * person about that.
+ * Shows the week as somebody else has saved it, with what was typed here on top, less what is paid in another week now. Returns a message about
+ * counts of which another week pays a part, or that are not in this week any more.
  */
 async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
   subtractPaidFromReport([...week.lines, ...elsewhere])
