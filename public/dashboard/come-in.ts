@@ -37,7 +37,7 @@ const askAccounts = early(async (distributor: string, territory: string | null) 
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
-  // Warehouse people can read some of the documents, and none of the calls and quotas: their figures would be far too low.
+  // Warehouse people may not use this page: they can read some of the documents, but no calls and quotas, so the figures would be far too low.
   if (!mayUseRepPage(role, html`The Sales Tracker is for reps and distributor admins. ${yourLogin(role)}`)) return
   const weekEndRead = rnLoadWeekEnd(client, distributor_id)
   const accountId = rnParam('a')

@@ -12,7 +12,7 @@ type OldCall = Pick<
 /** A call on the old runsheets, with the week in which it counts. */
 export interface CardWeek extends Pick<OldCall, 'territory_id' | 'account_id' | 'visit_date'> {
   week: string
-  /** What the call brought: as invoiced, and the distributor's share of that. */
+  /** What the call brought: as invoiced, and without the incentives, which go to the store's people. */
   inv: number
   net: number
 }

@@ -1,4 +1,4 @@
-// What was sold, by week: regular sales and the manufacturers' parts are kept apart, each as invoiced and as the distributor's share.
+// What was sold, by week. Regular sales and the manufacturers' parts are kept apart, each with and without the incentives for the stores' people.
 import { rnCompleted, sum, totOf, type SlipValue } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { afterCards, type CardWeek } from './runsheets.ts'
@@ -7,10 +7,10 @@ import type { Account, Doc, SalesFigures, Slip, TerritoryWeek } from './state.ts
 /** An entry for a week's sums: a document, an OEM slip, a call, or a whole week of a territory. */
 export interface Sale {
   week_ending: string | null
-  /** Regular sales: as invoiced, and the distributor's share of that. */
+  /** Regular sales: as invoiced, and without the incentives, which go to the store's people. */
   reg: number
   regNet: number
-  /** Sales of the manufacturers' parts: as invoiced, and the distributor's share of that. */
+  /** Sales of the manufacturers' parts: as invoiced, and without the incentives, which go to the store's people. */
   oem: number
   oemNet: number
   /** How many calls the entry stands for. */

@@ -23,28 +23,28 @@ type Paid = Pick<SheetPayout, 'week_ending' | 'method' | 'paid'>
 export interface SheetSales {
   /** Documents, OEM slips and calls, one entry for each: a week's sums are made from them. */
   sales: Sale[]
-  /** What each slip for the manufacturers' parts is worth, at the prices of the sheet. */
+  /** What each slip for the manufacturers' parts is worth, by the prices that came with the check-in sheet. */
   slips: SlipValue[]
   /** What was billed for incentives, and what was paid out by card and by check. */
   incentive: number
   paid: Paid[]
-  /** How many documents are neither completed nor void. */
+  /** How many documents still have to be signed or handed over. */
   waiting: number
 }
 
-/** A line of a document, with the week in which it is on the sheet. */
+/** A line of a document, with the week in which the check-in sheet lists it. */
 type Line = Pick<
   Row<'rn_invoice_lines'>,
   'invoice_id' | 'product_id' | 'part_no' | 'description' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
 > & { week_ending: string }
 
-/** The database's answer for a sheet without any rows. */
+/** The database's answer for a check-in sheet without any rows. */
 const emptySheet = {
   accounts: [] as { id: string; internal_kind: string | null }[],
-  /** All documents on the sheet, whatever their kind. */
+  /** All documents on the check-in sheet, whatever their kind. */
   allInv: [] as Slip[],
   lines: [] as Line[],
-  /** The payouts on the sheet, also cash for earlier weeks that was entered after their sheets had been turned in. */
+  /** The payouts on the check-in sheet, also cash for earlier weeks that was entered after those weeks had been turned in. */
   spiff: [] as Paid[],
   visits: [] as { account_id: string; week_ending: string }[],
   /** Which price list each account has. */
@@ -60,7 +60,7 @@ function salesOn(period: CheckinPeriod, answer: typeof emptySheet): SheetSales {
     inWeeks(period, rows).filter(({ account_id }) => !thrownAway.has(account_id))
   /** The period's documents, without those of throw-away accounts. */
   const papers = inPeriod(answer.allInv)
-  // A document may be on the sheet in one week and come off it in another, so its lines are grouped by week, too.
+  // A document that was voided after its check-in sheet was turned in is on a later one, too, with amounts below 0. So its lines are grouped by week.
   const lines = grouped(inWeeks(period, answer.lines), line => `${line.invoice_id} ${line.week_ending}`)
   const completed = papers
     .filter(rnCompleted)

@@ -32,15 +32,15 @@ export interface TerritoryWeek {
   territory_id: string | null
   is_internal: boolean
   week_ending: string
-  /** Completed documents without OEM slips, as invoiced and as the distributor's share; null if there are none. */
+  /** Signed and handed over documents other than OEM slips: with and without the incentives for the stores' people. Null if there are none. */
   billed: number | null
   net: number | null
   /** The part of `billed` and of `net` that is on the old runsheets, too. */
   old_billed: number | null
   old_net: number | null
-  /** What was billed for incentives on completed documents, also on OEM slips. */
+  /** What was billed for incentives on documents that are signed and handed over, also on OEM slips. */
   incentive: number | null
-  /** How many documents are neither completed nor void. */
+  /** How many documents still have to be signed or handed over. */
   waiting: number
   /** How many calls were made. */
   calls: number
@@ -113,5 +113,5 @@ export const page = {
   SOLD: null as { rows: SoldPart[]; error: string | null } | null,
 }
 
-/** `scope`: the page knows which accounts it reports on, which happens once. `period`: the weeks were read. `sold`: what sold this year was read. */
+/** The readings after which cards are drawn. `scope`: which accounts the page is about. `period`: the chosen weeks. `sold`: what sold this year. */
 export const { changed, whenChanged } = changes<'scope' | 'period' | 'sold'>()

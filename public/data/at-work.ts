@@ -17,7 +17,7 @@ export function rnWorkOn(account: string | null): void {
   const ended = new Promise<void>(end => {
     ownMark = { account, end }
   })
-  // Browsers have locks for encrypted pages only.
+  // Browsers have locks only for pages that are sent encrypted (https). On any other page no store is marked.
   const { locks } = navigator as Partial<Navigator>
   void locks?.request(lockPrefix + account, { mode: 'shared' }, () => ended)
 }

@@ -98,7 +98,7 @@ export const rnPaperCopy = {
     })
     /** Whether the device's copy has no line yet of the document that this line belongs to. */
     const isNew = ({ invoice_id }: PaperLine) => !lines.some(line => line.invoice_id === invoice_id)
-    /** Whether the line's document still exists, with the same lines as before. */
+    /** Whether the line's document still exists and has kept its lines. */
     const stays = ({ invoice_id }: PaperLine) =>
       currentDocs.some(({ id, changes }) => id === invoice_id && !changes?.length)
     await rnPaperCopy.keep(call, { all, lines: [...lines, ...landed.filter(isNew)].filter(stays) })

@@ -180,9 +180,9 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
     return copy ?? result
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
-  // A refusal can come without a message, for instance that of a HEAD request. Where a page keeps only the message, it would pass for no error.
+  // A refusal without a message, such as that of a HEAD request, gets one: a page that keeps only the message would take it for no error.
   if (result.error) result.error.message ||= 'the server refused'
-  // The database's own message for a number that is too large doesn't say in which box it stands.
+  // The database's own message for a number that is too large doesn't say in which box it stands, so another one takes its place.
   if (result.error?.code === OVERFLOW) result.error.message = tooLargeMessage(builder.body)
   // The database says that something is "outside your reach". People know what their login can open, so the message says that instead.
   if (result.error)

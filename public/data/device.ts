@@ -18,7 +18,7 @@ interface CachedRead {
 }
 
 const deviceDatabase = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
-  // A new database may mean that the system has deleted the old one, with its copies. So the note of which stores have copies is deleted, too.
+  // If the database is new, the device may have deleted the old one with its copies. So the note of which stores have copies is deleted, too.
   device.remove(RN_READY_KEY)
   for (const [name, keyPath] of [
     ['reads', 'k'],

@@ -155,7 +155,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const client = RN_SB
   if (!client) return nothing
   const { session } = (await client.auth.getSession()).data
-  // The backend's answer tells what time it is, and so whether a wrong clock has dated the held work.
+  // Nothing is sent before the backend has answered: its answer tells what time it is, and so whether a wrong clock has dated the held work.
   if (!(await rnAnswers())) return nothing
   const jobs = await rnOutbox.correctDates()
   // Without a login the database refuses all held work. It is sent once somebody has signed in.
@@ -194,7 +194,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   const has = (outcome: Outcome) => jobsWith(outcomes, outcome).length > 0
   /** Whether no more jobs are to be sent now: one got no answer, or nobody is signed in any more. */
   const isOver = () => has('no answer') || has('no login')
-  /** A fingerprint of what this login may do now; undefined if that is unknown. It is asked for only if work was refused too often. */
+  /** A fingerprint of what the person who is signed in may do; undefined if that is unknown. It is asked for only if work was refused too often. */
   const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
   /** Whether a job was refused too often, and isn't tried again because the login's rights are still the same, or unknown. */
   const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
@@ -231,7 +231,8 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
 }
 
 /**
- * The ids of stores whose work got no answer, the latest last. They go after all others, because something on the way may stop only their requests.
+ * The ids of stores whose work got no answer, the latest last. Their work is sent after that of all other stores, because something between the
+ * device and the backend may stop only theirs.
  */
 const unanswered = new Set<string | undefined>()
 
@@ -252,7 +253,7 @@ function noteAnswer(job: Job, outcome: Outcome): void {
 const rightsNow = async (client: Client): Promise<string | undefined> =>
   (await client.rpc('rn_rights', {}, { get: true })).data ?? undefined
 
-/** Notes that work was refused, and what the login could do then: work that was set aside is tried again once the login's rights have changed. */
+/** Notes that work was refused, and what the login could do then. Once that has changed, work that was refused too often is tried again. */
 async function noteRefusal(client: Client, job: Job, answer: Refused): Promise<Settled | undefined> {
   if (rnIsToBlame(job, answer)) return rnOutbox.refused(job, rnWhyRefused(answer), await rightsNow(client))
   if (job.status === 'failed' && rnIsOthers(job)) await rnOutbox.noteRights(job, await rightsNow(client))

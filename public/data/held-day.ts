@@ -19,7 +19,7 @@ const signedAt = (job: Job): string | undefined =>
 export function clockWhenDated(job: Job): Job['made'] {
   const [{ kind, made, label }, signed] = [job, signedAt(job)]
   const day = label.visit_date
-  /** Whether the job still has the date that `made` belongs to: for a call the same day, for paper the same last signature. */
+  /** Whether the job still has the date that it got at the moment `made`: a call has the same day, or paper the same last signature. */
   const isSame = kind === 'visit-save' ? made?.day === day : !!signed && made?.signed === signed
   return isSame ? made : { ...momentNow(), day, ...(signed && { signed }) }
 }
@@ -78,8 +78,8 @@ export function rnAsksItsDay(job: Job): job is HeldVisit {
 }
 
 /**
- * Whether somebody has to say when the store signed, because a wrong clock leaves more than an hour in doubt. The goods left the van at that time,
- * which is either before or after a count of the van.
+ * Whether somebody has to say when the store signed, because a wrong clock leaves more than an hour in doubt. The van's stock depends on it: the
+ * goods left the van either before it was counted or after that.
  */
 export function rnAsksItsTime(job: Job): job is HeldDocuments {
   if (!signedAt(job)) return false
@@ -96,7 +96,7 @@ function redated<J extends Job>(job: J, isAlone = false): J {
   const { noted, from, to } = whenHeld(job)
   /** When the work was done, by what is known now. */
   const then = isAlone ? Math.min(Math.max(noted, from), to) : from
-  /** The wrong day (blank if the date wasn't made here), the right one, and by how many milliseconds times are moved. */
+  /** The wrong day (blank if the job wasn't dated on this device), the right one, and by how many milliseconds times are moved. */
   const [was, day, by] = [isDatedHere(job) ? dayOf(noted) : '', dayOf(then), then - noted]
   if (!by || rnAsksItsTime(job) || (!isAlone && (from !== to || (was && was !== day && Math.abs(by) > smallShift))))
     return job

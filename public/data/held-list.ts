@@ -1,4 +1,4 @@
-// A short list of held work, outside the database that has the work itself: if the system deletes that, the list tells what was lost.
+// A short list of held work, outside the database that has the work itself: if the device deletes that to make room, the list tells what was lost.
 import { counted, device, parsed, rnSay } from '../theme/index.ts'
 import { rnTx } from './device.ts'
 import type { Job } from './outbox.ts'
@@ -35,8 +35,8 @@ export function unlistHeld(id: string): void {
 }
 
 /**
- * Tells the person which held work the system has deleted: what is on the list, but no longer in the device's database. The message stays until they
- * have read it.
+ * Tells the person which held work the device has deleted to make room: what is on the list, but no longer in the device's database. The message
+ * stays until they have read it.
  */
 export async function tellLost(): Promise<void> {
   const before = storedList()

@@ -181,7 +181,7 @@ export function mergedIntoNewer(
   /** Whether a save was held on the device, and the state on file is newer than that save. */
   const isLate = ({ waited, head }: VisitJob) =>
     !!waited && isOvertaken(Date.parse(head.updated_at!) - ahead, Date.parse(at), now)
-  /** Applies the saves that are late, or those that aren't, to the state `there`. */
+  /** Applies to the state `there` only the held saves that are older than what is on file (`late`), or only the others. */
   const mergeSaves = (late: boolean, there: CallState): CallState => {
     const saves = savesOf(job).filter(save => isLate(save) === late)
     if (!saves.length) return there

@@ -88,7 +88,7 @@ export interface OutboxSummary {
   open: number
 }
 
-/** After so many refusals a job is set aside. */
+/** After so many refusals a job waits until a person sends it, or until the login's rights have changed. */
 const maxAttempts = 3
 
 /** The id of the store that a job is about. */
@@ -102,8 +102,8 @@ const loginHere = () => device.read('rn.lastUid')
 export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== loginHere()
 
 /**
- * Whether a refusal is one of the three after which work is set aside. It isn't if somebody else or nobody is signed in, or if the database lacks the
- * function that was called.
+ * Whether a refusal counts: after three that do, work is no longer sent by itself. It doesn't count if somebody else or nobody is signed in, or if
+ * the database lacks the function that was called.
  */
 export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =>
   status !== 401 && status !== 404 && !rnIsOthers(job)
@@ -251,7 +251,7 @@ export const rnOutbox = {
       // The refusal may be due to the day that somebody has named. Without `isSure`, the person is asked again if that day is impossible.
       return refused.kind === 'visit-save' ? { ...refused, isSure: false } : refused
     }),
-  /** Notes what this login could do when it failed to send another person's work. Until that changes, the work isn't sent again by itself. */
+  /** Notes the rights of a login that could not send another person's work. Until they change, the work isn't sent again by itself. */
   noteRights: (job: Job, rights?: string) => settleJob(job, stored => ({ ...stored, refusedTo: rights })),
   /**
    * Moves a call to the day that somebody has named, and its paper with it; or paper alone, if its call already has its day. Each job still belongs

@@ -5,8 +5,8 @@ import type { PaperView } from './sign.ts'
 import type { Insert, Row } from './types.ts'
 
 /**
- * A document to make. If its head has no `kind`, the document exists already. It is then only submitted to the warehouse, and that only if the head
- * has the status `ordered`.
+ * A document to make or, if its head has no `kind`, one that exists already. That one is only submitted to the warehouse, and only if its head has
+ * the status `ordered`.
  */
 export interface AskedPaper {
   head: { id: string } & Partial<Insert<'rn_invoices'>>

@@ -117,7 +117,7 @@ export interface VisitSent {
 /** The outcome of sending a call's paper. */
 export interface DocumentsSent {
   ok: true
-  /** The id of the first document that bills goods of the paper that was sent; null when none does any more. */
+  /** Of the documents that now bill the goods of the sent paper, the id of the first that still exists; null if all were withdrawn. */
   firstId: string | null
   /** What became of all the call's documents. */
   followed?: Followed | null
@@ -196,7 +196,7 @@ const removedLines = ({ rows, known }: VisitJob) =>
 
 /** Saves a call in a single request. If it took several, lines of an older save that is still on its way could land among the new ones. */
 async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
-  /** `known`: the call as its count sheet has read it. `parRows`: parts whose stock level has changed. */
+  /** The call (`head`) and its lines, also as the count sheet has read them (`known`). `parRows`: changed stock levels. `newShelfRows`: new parts. */
   const { head, rows, known, parRows, newShelfRows = [] } = job
   const { data } = await answerOrStop(
     client.rpc('rn_visit_save', {
@@ -213,7 +213,7 @@ async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
 
 /** Saves a call and makes its paper, both in a single request. */
 async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, requests }: Raise): Promise<CallSaved> {
-  /** `known`: the call as its count sheet has read it. `parRows`: parts whose stock level has changed. */
+  /** The call (`head`) and its lines, also as the count sheet has read them (`known`). `parRows`: changed stock levels. `newShelfRows`: new parts. */
   const { head, rows, known, parRows, newShelfRows = [] } = job
   const request = client.rpc('rn_paper_raise', {
     p_visit: head.id,
@@ -358,7 +358,10 @@ export async function sendDocuments(
       ),
       `${kindWithArticle(docs[0]?.head.kind)} was refused: `,
     )
-    /** `landed`: for each document that was sent, the one that bills its goods now. `refused`: the one document that was refused. */
+    /**
+     * `landed`: for each document that was sent, the one that bills its goods now. `followed`: what became of all the call's documents. `waiting`:
+     * money that was paid on void ones. `cleared`: the ids of those whose signature somebody has cleared. `refused`: the one that was refused.
+     */
     const { docs: landed = [], followed, waiting, cleared = [], refused } = answer.data as unknown as Landed
     for (const doc of followed?.docs ?? []) {
       doc.isCleared = cleared.includes(doc.id) && !doc.signed_at

@@ -12,7 +12,7 @@ type Fields = Record<string, unknown>
 const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 const isDoubt = (value: unknown): value is Doubt => isFields(value) && 'oneOf' in value
-/** All values that a field may have on file. */
+/** All values that a field may have on file: several if a save of it got no answer. */
 export const possibleValues = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
 const isBlank = (value: unknown) => value === null || value === undefined || value === ''
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
@@ -109,7 +109,7 @@ export const isUnsure = (table: keyof Tables, key: object, field: string): boole
 interface Box extends FieldState {
   /** The value that a save puts on file. */
   means: unknown
-  /** Whether a save writes the field: somebody has changed it, its last save got no answer, or `asSeen` has marked it. */
+  /** Whether a save writes the field: somebody has changed it, its last save got no answer, or the save depends on it (`asSeen`). */
   isChanged: boolean
 }
 
@@ -122,14 +122,14 @@ function boxOf(place: string, field: string, known: unknown, reads: unknown): Bo
   /** What is known of the field. What earlier saves have noted counts only if the form hasn't been filled with another value since. */
   const state = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
   const means = isSame(reads, filled) ? state.stands : reads
-  // A field that `asSeen` has marked is always sent: it must still be on file as the form showed it.
+  // A field on which the save depends (`asSeen`) is always sent: it must still be on file as the form showed it.
   const isSeen = isDoubt(known) && !sent.length
   const isChanged = isSeen || state.sent.length > 0 || !isSame(reads, filled)
-  // A form without boxes for a row may hand back what it knew of it, doubts included: a doubt is no change.
+  // A form without boxes for a row may hand back what it knew of the row, also values that may or may not be on file (`Doubt`). That is no change.
   return { ...state, means, isChanged: isChanged && !isDoubt(reads) }
 }
 
-/** States in which these fields may be on file. Each possible value of a field is in at least one of them. */
+/** The states in which these fields may be on file: several if saves got no answer. Each possible value of a field is in at least one of them. */
 function statesOf(fields: [string, FieldState][]): Fields[] {
   /** Each field with all the values that it may have on file. */
   const all = fields.map(([field, { stands, sent }]) => [field, [stands, ...sent]] as const)
@@ -146,7 +146,9 @@ interface SentRow {
   key: Fields
   /** The fields to write; undefined when the row is to be deleted. */
   changes: Fields | undefined
-  /** The states in which the row may be on file. In any other, somebody else has changed it, and nothing is written. */
+  /**
+   * The states in which the row may be on file: several if a save got no answer. In any other, somebody else has changed it, and nothing is written.
+   */
   seen: Fields[]
   /** Whether the form has shown the row. */
   there?: boolean
@@ -309,7 +311,7 @@ export async function saveRows<Name extends keyof Tables>(
   if (!sent.length) return { data: [], error: null, status: 200 }
   const answer = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent.map(({ row }) => row)) })
   const { error, status } = answer
-  /** `refused`: this login may not change a row. `others`: what somebody else has changed. `deleted`: a row is gone. */
+  /** `rows`: what was written. `refused`: this login may not change a row. `others`: what somebody else has changed. `deleted`: a row is gone. */
   const result = answer.data as unknown as {
     rows?: Row<Name>[]
     refused?: boolean
@@ -349,7 +351,7 @@ export async function amendRow<Name extends keyof Tables>(
   const reading = () => rows().select(columns).match(row.key) as unknown as PromiseLike<Saved<Name>>
   // A row that was deleted on the form has no `changes`. It isn't deleted here, only read.
   if (!sent?.row.changes) return reading()
-  /** `seen`: the states in which the row may be on file. */
+  /** `changes`: the fields to write. `seen`: the states in which the row may be on file, several if an earlier save got no answer. */
   const { changes, seen } = sent.row
   // oxlint-disable-next-line fieldhand/one-way -- this is the one way itself
   let write = rows()

@@ -27,7 +27,7 @@ const probeLimit = 8000
 /** How soon a read that failed is asked for again. */
 const RN_AGAIN_MS = 5000
 
-/** For so long after an answer, `holdBack` keeps no request back. While nothing answers, it lets only two go ahead. */
+/** For so long after an answer, all requests are sent. Later, while nothing answers, only two are, and `holdBack` keeps the others waiting. */
 const RN_FRESH_MS = 2000
 
 /**

@@ -4,7 +4,7 @@ import { html, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { refusal } from './write-outcome.ts'
 
-/** The database's view through which drivers and the warehouse read and write a delivery. The document itself would tell them what it is worth. */
+/** The view through which drivers and the warehouse read and write a delivery. The document itself tells what it is worth, which some may not see. */
 export const DELIVERY = 'rn_delivery_queue' as 'rn_invoices'
 
 /** Whether a purchase order number was sent for this document and had no answer. The box then has to be saved again, whatever it says. */

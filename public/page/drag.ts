@@ -87,7 +87,7 @@ export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }
   try {
     ;(start.target as Element).setPointerCapture(start.pointerId)
   } catch {
-    // `setPointerCapture` throws if the pointer is up already.
+    // `setPointerCapture` throws if the pointer is up already, and that does no harm.
   }
   listen('pointermove', () => {
     trail = { x: trailing(trail.x, pointer.x), y: trailing(trail.y, pointer.y) }

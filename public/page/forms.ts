@@ -100,9 +100,9 @@ interface FormSave<Name extends keyof Tables> {
   typed: Record<string, Value>
   /** Turns what the controls hold into columns. It is called for what is typed now, and for what the form was filled with. */
   columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
-  /** The columns whose value on file differs from what the form was filled with. Null when nobody knows what is there; missing if there is no row. */
+  /** The columns whose value on file differs from what the form was filled with. Null: nobody knows. Undefined: none differs, or there is no row. */
   known?: Partial<Insert<Name>> | null
-  /** Whether these values need no row. If there is a row, it is deleted. */
+  /** Whether the table needs no row for what is typed, such as an empty text. If there is a row, it is deleted. */
   needsNoRow?: (typed: Record<string, Value>) => boolean
 }
 

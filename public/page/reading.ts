@@ -4,7 +4,7 @@ import { whenIdle } from '../theme/index.ts'
 /** A read of which only the latest answer is drawn. */
 export interface NewestRead<Given extends unknown[]> {
   (...given: Given): Promise<void>
-  /** Reads again when the signal is back, for a caller that can't tell whether what was read still holds. */
+  /** Reads again when the signal is back, for instance after a save without an answer: nobody knows whether the page still shows what is on file. */
   later: (...given: Given) => void
   /**
    * Call it when the page has just saved what this read shows, or got it with another answer: a read that is under way may be older, and is repeated.

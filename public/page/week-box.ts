@@ -47,7 +47,7 @@ export function weekBox(
       box.value = askedWeek
       return
     }
-    // A date more than a year ahead has a mistyped year. Its week would show whatever is still open, as if that belonged to the far future.
+    // A date more than a year ahead is taken for a mistyped year, and its week isn't shown.
     if (typed > rnAddDays(rnToday(), 366)) {
       box.value = askedWeek
       return addRemark(line, `${usDay(typed)} is more than a year ahead — check the year.`)

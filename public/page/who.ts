@@ -1,5 +1,5 @@
 /** Joins names with “or”. */
 const orList = new Intl.ListFormat('en', { type: 'disjunction' })
 
-/** Names people who may do what this login may not, such as "Ann or Bob". `names` come from `rn_who_sends`. */
+/** Names up to three people who may do what this login may not, such as “Ann or Bob”. If none is known, it says “An administrator”. */
 export const whoMay = (names: string[]): string => orList.format(names.slice(0, 3)) || 'An administrator'

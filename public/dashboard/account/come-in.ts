@@ -12,7 +12,7 @@ type Settings = NonNullable<Awaited<ReturnType<typeof readAccount>>[1]['data']>
 
 export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Promise<unknown>): Promise<void> {
   const [[accountAnswer, settings], territories] = await Promise.all([readAccount(id), readTerritories(), weekEnd])
-  // A refusal means that there is no such account. After any other error nobody knows, and the page tries again.
+  // If the backend refuses the request, there is no such account. After any other error nobody knows, and the page tries again.
   if (accountAnswer.error && (!accountAnswer.status || accountAnswer.status >= 500))
     return startLater('this account', accountAnswer.error.message)
   const account = accountAnswer.data

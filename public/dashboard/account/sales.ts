@@ -11,7 +11,7 @@ import { cardWords, oemWords } from '../words.ts'
 import type { Figures } from './read.ts'
 
 export function salesCard({ docs, visits }: Figures): Markup {
-  /** `CARDS`: the calls on the old runsheets. `OEMV`: what each OEM slip is worth. */
+  /** `CARDS`: the calls on the old runsheets in the chosen weeks (`WEEKS`). `OEMV`: what each OEM slip is worth. */
   const { WEEKS, CARDS, OEMV } = page
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)

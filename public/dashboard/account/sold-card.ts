@@ -6,7 +6,7 @@ import type { Figures } from './read.ts'
 import { totals, type Part } from './sold.ts'
 
 export function soldCard({ year, descriptions }: Figures, parts: Part[]): Markup {
-  /** `unpriced`: how many parts were sold without a price. */
+  /** The sums of all parts. `unpriced`: how many of them sold without a price. */
   const { sold, restocked, revenue, unpriced } = totals(parts)
   const rowHtml = (part: Part) => html`<tr>
     <td class="mono">${part.key}</td><td>${descriptions.get(part.key)}</td><td class="n">${part.spans}</td><td class="n">${number(part.sold)}</td>

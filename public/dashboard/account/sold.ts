@@ -19,7 +19,7 @@ export interface Part {
   sold: number
   /** How many units were put on the shelf from the first count to the last. */
   restocked: number
-  /** How many stretches from one count to the next the figures are made of. */
+  /** How many spans of time the figures cover, each from one count of the part to the next. */
   spans: number
   /** What the store charges for one service with the part (0 without a price), and its revenue from all units that sold (null without a price). */
   price: number

@@ -46,14 +46,14 @@ function potStat({ pot: { collected, paid } }: Figures): Stat {
 
 /** The tiles of one account. `parts`: what sold off its shelf this year. */
 export function accountStats(found: Figures, parts: Part[]): Stat[] {
-  /** `CARDS`: the calls on the old runsheets. `OEMV`: what each OEM slip is worth. */
+  /** `CARDS`: the calls on the old runsheets in the chosen weeks (`WEEKS`). `OEMV`: what each OEM slip is worth. */
   const { WEEKS, CARDS, OEMV } = page
   const isShown = ({ week_ending }: { week_ending: string | null }) => WEEKS.includes(week_ending ?? '')
   /** The completed documents of the weeks that show, without those whose sales are on the old runsheets. */
   const docs = found.docs.filter(doc => rnCompleted(doc) && isShown(doc)).filter(afterCards(CARDS))
   /** `revenue`: what the store took for services with these parts. `unpriced`: how many of them sold without a price. */
   const { revenue, unpriced } = totals(parts)
-  /** How many documents are neither completed nor void. */
+  /** How many documents still have to be signed or handed over. */
   const waiting = found.docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
   const spanWords = spanLabel(WEEKS)
   return [

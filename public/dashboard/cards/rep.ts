@@ -15,7 +15,7 @@ const payeesOf = (lines: Payout[]): number =>
 const linkTo = (address: string, words: string): Markup =>
   html`<a class="btn" href="${address}?t=${page.TERR!.id}">${words} ›</a>`
 
-/** `lines`: the payouts that were entered for the week. */
+/** `collected`: what was billed for incentives in the week. `lines`: the payouts that were entered for it. */
 function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   /** What the bank pays out: all but the cash tokens. */
   const bank = lines.filter(line => !isCash(line))
@@ -71,7 +71,10 @@ function sheetState(end: string): Markup {
   return warning(`started${mileage} — not turned in`)
 }
 
-/** `sales`: the period's documents, OEM slips and calls, one entry for each. `paid`: its payouts without cash tokens. */
+/**
+ * The card for a check-in period. `sales`: its documents, OEM slips and calls, one entry for each. `slips`: what its OEM slips are worth.
+ * `incentive`: what was billed for incentives. `paid`: the payouts without cash tokens. `waiting`: how many documents lack signature or handover.
+ */
 function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }: RepWeek): Markup {
   /** `list`: the week endings of the period. `open`: whether its sheet still has to be turned in. `startKnown`: whether its first day is known. */
   const { list, open, start, end, startKnown } = per

@@ -8,7 +8,7 @@ import { columnsOf, isByMonth } from '../span.ts'
 import { page, whenChanged } from '../state.ts'
 import { cardWords, oemWords } from '../words.ts'
 
-/** A week's figures: regular and OEM sales as invoiced, the distributor's share of them (`Net`), and the number of calls. */
+/** A week's figures: regular and OEM sales as invoiced, both without the incentives for the stores' people (`Net`), and the number of calls. */
 type Field = 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls'
 
 /** A row of the table: a territory, and its sums for each week. */
@@ -43,7 +43,7 @@ const totalRows: [label: string, field: Field][] = [
 ]
 
 function salesCard(): Markup {
-  /** `DATA`: what was sold in the chosen weeks. `OEMV`: what each OEM slip is worth. */
+  /** `TERR`: the page's territory; null for all (`TERRS`). `DATA`: what was sold to `ACCTS` in `WEEKS`. `OEMV`: what each OEM slip is worth. */
   const { WEEKS, TERRS, TERR, ACCTS, DATA, OEMV } = page
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
@@ -104,7 +104,7 @@ export function showNewest(card: HTMLElement): void {
 
 export const wireSales = (): void =>
   whenChanged(['period'], () => {
-    // Without the documents every row would be empty, and pass for weeks without a sale.
+    // If the documents could not be read, the table is hidden: every row would be empty, and pass for weeks without a sale.
     $('sales').hidden = page.UNREAD.includes('the documents and calls')
     draw($('sales'), salesCard())
     showNewest($('sales'))

@@ -12,9 +12,9 @@ import { oemWords, valueOrDash } from '../words.ts'
  * words.
  */
 export function salesStats(sales: Sale[], slips: Slip[], count = ''): Stat[] {
-  /** `CARDS`: the calls on the old runsheets. */
+  /** `CARDS`: the calls on the old runsheets in the chosen weeks (`WEEKS`). */
   const { WEEKS, CARDS } = page
-  /** The distributor's share of the regular sales. */
+  /** The regular sales without the incentives, which go to the stores' people. */
   const net = usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))
   return [
     {
@@ -40,7 +40,7 @@ function revenueStat(): Stat {
 }
 
 function tileStats(): Stat[] {
-  /** `DATA`: what was sold in the chosen weeks. `OEMV`: what each OEM slip is worth. */
+  /** `DATA`: what was sold in the chosen weeks (`WEEKS`). `OEMV`: what each OEM slip is worth. */
   const { WEEKS, DATA, OEMV } = page
   const slips = countedSlips(page)
   const sales = [...weekSales(DATA.weeks.filter(({ is_internal }) => !is_internal)), ...slipSales(slips, OEMV)]

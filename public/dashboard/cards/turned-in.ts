@@ -6,10 +6,10 @@ import { byTerritory } from '../sales.ts'
 import { page, whenChanged, type Sheet } from '../state.ts'
 import { showNewest } from './sales.ts'
 
-/** At most so many periods whose sheets were turned in get a column. */
+/** At most so many check-in periods get a column: the last ones for which any territory has turned in its sheet. */
 const maxShown = 6
 
-/** The week endings that get a column: those of the last sheets that any territory has turned in, and then the present week. */
+/** The week endings that get a column: those of the last check-in sheets that any territory has turned in, and then the present week. */
 function periodEnds(sheets: Sheet[], thisWeek: string): string[] {
   const closed = [...new Set(sheets.flatMap(sheet => (sheet.submitted_at ? sheet.week_ending : [])))].sort()
   const shown = closed.slice(-maxShown)

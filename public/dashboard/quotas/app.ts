@@ -4,7 +4,7 @@ import { grouped } from '../../theme/index.ts'
 import type { Account, SalesFigures } from '../state.ts'
 import type { Figures } from './figure.ts'
 
-/** The distributor's share of the sales on the application's own documents, by territory and week ending. */
+/** What the application's own documents come to without the incentives for the stores' people, by territory and week ending. */
 export type AppFigures = Map<string, Map<string, Figures>>
 
 /** The sum of these amounts; null if there are none. Documents that add up to 0 are a figure, too. */

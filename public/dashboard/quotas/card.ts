@@ -13,7 +13,7 @@ import { wireWorkbook } from './workbook/bring-in.ts'
 async function openTracker(): Promise<void> {
   $('quotas').hidden = false
   const { ORG, TERR, MYTERRS } = page
-  // A login can't read the documents of a territory that isn't its own: the goals there would seem missed, or never entered.
+  // A territory that isn't the login's own has no tracker: its documents can't be read, so its goals would seem missed, or never entered.
   if (!ORG && !MYTERRS.some(({ id }) => id === TERR!.id))
     return note(html`<p>Territory ${TERR!.name} is not yours, so its sales and quotas are not shown here.</p>`)
   try {

@@ -14,7 +14,7 @@ import { isMet, neededWeekly, reckon, shareReached, type GoalProgress, type Reck
 import { quotas } from './state.ts'
 import { pickPlan, planWeeks } from './years.ts'
 
-/** A territory's row in the table. One without any goals has no `year` and no `reckoning`. */
+/** A territory's row in the table that compares territories with their goals. One without any goals has no `year` and no `reckoning`. */
 interface Line {
   id: string
   name: string
@@ -23,7 +23,8 @@ interface Line {
 }
 
 /**
- * Reads the rows of the table. `short`: what could not be read, so that figures are too low. `why`: the error, if there is nothing to show at all.
+ * Reads how each territory stands against its goals. `short`: what could not be read, so that figures are too low. `why`: the error, if there is
+ * nothing to show at all.
  */
 async function read(): Promise<{ lines: Line[]; short: string[] } | { why: string }> {
   const [plans] = await Promise.all([readPlans(), readCommon()])

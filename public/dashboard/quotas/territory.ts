@@ -65,7 +65,7 @@ function nextYear(): number | undefined {
 }
 
 function drawHead(): void {
-  /** `PLAN`: the year on the screen. `CAN_SET`: whether this login may enter goals. */
+  /** `PLAN`: the year on the screen, out of those that have quotas (`PLANS`). `CAN_SET`: whether this login may enter goals. */
   const { PLAN, PLANS, CAN_SET } = quotas
   const next = nextYear()
   $('bookDrop').hidden = !CAN_SET

@@ -57,7 +57,7 @@ async function openPlan(year?: number): Promise<void> {
   openModal('mPlan')
 }
 
-/** Saves a new year, or what was changed in an existing one, together with the later years that begin in another week after that (`moved`). */
+/** Saves a new year, or what was changed in an existing one, and with it the later years that therefore begin in another week (`moved`). */
 function write(row: PlanRow, moved: ReturnType<typeof movedYears>) {
   if (editedPlan) {
     const others = moved.map(({ plan: { id, first_week_ending: was }, first_week_ending }) => ({
@@ -87,7 +87,7 @@ const agreesToMove = (others: ReturnType<typeof movedYears>): Promise<boolean> =
 }
 
 async function save(): Promise<void> {
-  // A number box with something unreadable in it reads as empty, and that would clear the goal.
+  // Nothing is saved while a number box holds something unreadable: such a box reads as empty, and that would clear the goal.
   if ([...$('plan').querySelectorAll('input')].some(({ validity }) => validity.badInput))
     return tell('planMsg', 'One of the figures is not a number.')
   const read = readPlan(readForm('plan', fields))

@@ -80,7 +80,7 @@ function happensHtml({ plan, year, first, write, unchanged, kept }: Review): Mar
 }
 
 export function reviewHtml(file: string, found: Review): Markup {
-  /** `offDays`: the dates in the workbook on which no week ends. */
+  /** `book`: what the workbook holds. `offDays`: the dates in it on which no week ends. */
   const { book, offDays } = found
   const { weeks } = book
   /** The weeks with a figure for sales, and those with one for OEM sales. */
