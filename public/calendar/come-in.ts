@@ -40,7 +40,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   rnNav('calendar.html', role, null, territory_id)
   if (!mayUseRepPage(role, 'Planning is for reps and distributor admins.')) return
   const isDistributorLevel = rnLevel(role) === 'distributor'
-  /** The id of the territory that is to be planned; null if none is named. */
+  /** The id of the territory whose calendar is to open; null if none is named. */
   const wanted = rnParam('t') ?? (isDistributorLevel ? null : territory_id) ?? null
   page.ORG = !wanted && isDistributorLevel
   if (wanted) readPlan.begin(wanted)

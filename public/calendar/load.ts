@@ -61,7 +61,10 @@ async function readWholePlan() {
   /** The ids of stores that have calls on this calendar, but aren't among the territory's stores any more. */
   const otherStores = new Set(calls.data.map(({ account_id }) => account_id))
   for (const store of stores) otherStores.delete(store)
-  /** `retiredNames`: the names of `otherStores` that are retired. `visits`: those that may belong to planned calls for which none is known yet. */
+  /**
+   * `settings` and `lastVisits`: the settings and the last call of each store. `retiredNames`: the names of `otherStores` that are retired. `visits`:
+   * those that may belong to planned calls for which none is known yet.
+   */
   const [settings, lastVisits, retiredNames, visits] = await Promise.all([
     readSettings(stores),
     readLastVisits(stores),

@@ -21,7 +21,7 @@ type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territor
 export const page = {
   /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
-  /** The territory that is planned; null on the calendar of all territories. */
+  /** The territory whose calendar is shown; null on the calendar of all territories. */
   TERR: null as Territory | null,
   /** Whether this is the calendar of all territories. Known before anything is read. */
   ORG: false,
@@ -62,19 +62,19 @@ export const page = {
   ORG_PEOPLE: new Map<string, Person>(),
   /** The territories of each sales manager: a notice can be for all of them. */
   ORG_GROUPS: [] as ManagerGroup[],
-  /** The ids of the territories that the signed-in person oversees as a sales manager. `ORG_TERRS` may hold more. */
+  /** The ids of the territories that the signed-in person oversees as a sales manager. The calendar may show others, too. */
   ORG_OWN: [] as string[],
 
   /** Incentives paid, by store and week ending (`storeDayKey`), for the weeks that `SPIFFWEEKS` names. */
   SPIFFW: new Map<string, number>(),
-  /** The ends of the payout weeks that `SPIFFW` was read for, as one text. */
+  /** The payout weeks whose incentives were read into `SPIFFW`: their last days, as one text. */
   SPIFFWEEKS: '',
 
   /** How much shows at once: a day, some weeks, or a month. */
   SPAN: spanOf(device.read('rnSpan')),
   /** A day of the week or month on the screen. Only `focusOn` sets it, together with `WEEK`. */
   FOCUS: rnToday(),
-  /** The Sunday on or before `FOCUS`. */
+  /** The Sunday on or before `FOCUS`, which is a day on the screen. */
   WEEK: sundayOf(rnToday()),
   SHOW_WEEKEND: device.read('rnWeekend') === '1',
   /** The day that is highlighted. */
@@ -98,8 +98,8 @@ export const { changed, whenChanged } = changes<'view' | 'drawn'>()
 let pressUnderWay: Promise<void> | null = null
 
 /**
- * Holds back all drawing while a press on the calendar lasts: the card under the finger would be replaced. The function that this answers lets the
- * page draw again.
+ * Holds back all drawing while a press on the calendar lasts: the card under the finger would be replaced. Answers a function that lets the page draw
+ * again.
  */
 export function holdDrawing(): () => void {
   let done = () => {}

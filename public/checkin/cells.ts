@@ -31,7 +31,7 @@ interface Sums {
 export const soldHeadings = html`<th class="n">Invoiced</th><th class="n below">V&amp;O</th><th class="n below">Spiff collected</th>
   <th class="n below">Spiff paid</th>`
 
-/** The figures of a call or territory; a dash if nothing was invoiced. */
+/** The cells for what a call or a territory has sold. The first one shows a dash if nothing was invoiced. */
 export const soldCells = ({ amt, net, inc }: Sums): Markup => html`<td class="n">${amt ? money(amt) : '—'}</td>
   ${beneath('V&O', !!amt && money(net))}${beneath('Spiff collected', !!amt && money(inc))}`
 

@@ -37,7 +37,8 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   // The first day that counts in this period.
   const [first] = filedWithin(period)
   const dayBefore = rnAddDays(first, -1)
-  // The territory's sheets from `dayBefore` on, earlier ones whose expenses a week from `first` on has claimed, and the receipts of all (`items`).
+  // `sheets`: the territory's sheets from `dayBefore` on, and earlier ones whose expenses a week from `first` on has claimed. `items`: the receipts
+  // on all these sheets.
   const [sheets, items] = await Promise.all([
     client
       .from('rn_week_checkins')
@@ -81,8 +82,8 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   const accounts = await facts.accounts
   // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
-  // `saved`: the expenses and notes saved on the sheet. `DATA`: the sales and payouts on it. `waitingMoney`: money taken on documents that were
-  // voided later.
+  // `vanAnswer`: the van's number. `saved`: the expenses and notes saved on the sheet. `DATA`: the sales and payouts on it. `waitingMoney`: money
+  // taken on documents that were voided later.
   const [vanAnswer, saved, DATA, waitingMoney] = await Promise.all([
     facts.van,
     readingSaved,
@@ -127,7 +128,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 async function read(week: string): Promise<Partial<typeof page> | null> {
   rnLoading(true)
   $('sheet').ariaBusy = 'true'
-  // Locked while another week is being read: the page still shows the old one.
+  // The sheet is locked while another week is being read, because it still shows the old one.
   $('sheet').inert = week !== page.WEEK
   void changed('busy')
   try {

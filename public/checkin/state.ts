@@ -52,7 +52,7 @@ export const page = {
   ACCTS: new Map<string, string>(),
   /** The ids of stores that are on this sheet, but not in the territory any more. */
   GONE: new Set<string>(),
-  /** The kinds of the throw-away accounts, by the accounts' ids. */
+  /** The throw-away accounts: the `internal_kind` of each, by the account's id. */
   INTERNAL: new Map<string, string>(),
   /** The territory's settings: the number of its van. */
   TSET: {} as Partial<Pick<Row<'rn_territory_settings'>, 'van_no'>>,

@@ -1,4 +1,4 @@
-// Only one act at a time may save something on the sheet. The sheet isn't read during a save, because the page could then show what was there before.
+// Only one act at a time may save something on the sheet. The sheet isn't read during a save, or the page could show what was there before the save.
 import { rememberFocus } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { changed } from './state.ts'

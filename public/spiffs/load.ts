@@ -24,7 +24,8 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : accounts.data
   const accountIds = ACCTS.map(({ id }) => id)
-  // `copiesForBank`: who has copied the list for the bank. `cash`: what reps claim back. `earlierPayments`: those to people who were added lately.
+  // `lines`: the payouts. `copiesForBank`: who has copied the list for the bank. `cash`: what reps claim back. `runs`: what each store has entered.
+  // `earlierPayments`: those to people who are new on a store's People card.
   const [lines, copiesForBank, cash, runs, earlierPayments] = await Promise.all([
     readPayouts(client, week, accountIds),
     readCopies(client, week, territory),
@@ -86,7 +87,7 @@ async function readEverybody(week: string): Promise<Partial<typeof page>> {
 
 const readWeek = (week: string) => (page.TERR ? readTerritory(page.TERR.id, week) : readEverybody(week))
 
-/** The whole lists that somebody else has copied for the bank. */
+/** The notes about whole lists that somebody else has copied for the bank. */
 const copiedByOthers = (copies: typeof page.COPIES) => copies.filter(({ name, is_own }) => name === null && !is_own)
 
 /** Whether the payouts are still as shown, and nobody else has copied them since. Null if they can't be read again. */

@@ -74,7 +74,7 @@ export function readRuns(client: Client, week: string, accounts: string[]) {
   )
 }
 
-/** Earlier payments to people who were added lately. Only these people can be new to the bank. */
+/** Earlier payments to people who were added to a store's People card lately. Only these people can be new to the bank. */
 export const readEarlier = (client: Client, week: string, accounts: string[]) =>
   forIds(accounts, some =>
     rnFetchAll(() =>

@@ -19,10 +19,7 @@ export type Payee = Pick<
   | 'dob'
 >
 
-/**
- * A payment, with the person who gets it. `list_week`: the week whose list for the bank had this payment when that week was turned in; null if there
- * is none.
- */
+/** A payment, with the person who gets it. `list_week`: the week that was turned in with this payment on its list for the bank; null if none was. */
 export type Payout = Pick<
   Row<'rn_spiff_lines'>,
   | 'id'
@@ -44,7 +41,7 @@ export type CashClaim = Pick<Row<'rn_spiff_lines'>, 'territory_id' | 'colour' | 
 /** What one store entered for one week. */
 export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 'week_ending' | 'updated_at'>
 
-/** A store. Its territory is only there while the page shows all of them. */
+/** A store. `territory_id` is only there while the page shows all territories. */
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { territory_id?: string | null }
 
 /**
@@ -58,9 +55,9 @@ export interface EarlierCopy {
   is_own: boolean
   /** When the copy was made; null if that was not noted. */
   at: string | null
-  /** Whether the list on screen was copied. If false, the payee was on another list that was copied, that of `list_week` for instance. */
+  /** Whether the list on screen was copied. If false, the payee was on another list that was copied, for instance that of the week `list_week`. */
   is_here: boolean
-  /** If another list was copied (`is_here` is false): the week of that list, where it is known. */
+  /** If the copied list isn't the one on screen: its week, where that is known. */
   list_week: string | null
   /** The territory of the list, or of the payee's store; null for stores that are on none. */
   territory_id: string | null
@@ -104,7 +101,7 @@ export const page = {
   RUNS: [] as Run[],
   /** Who has copied this week's payouts for the bank, and what has changed since. */
   COPIES: [] as EarlierCopy[],
-  /** The ids of people who were added lately, and were paid in an earlier week already. */
+  /** The ids of people who are new on a store's People card, but were paid in an earlier week already. */
   PAIDBEFORE: new Set<string>(),
   /** Why the payouts could not be read: then there is nothing to show of this week. */
   FAILED: null as string | null,

@@ -77,7 +77,8 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
   const focused = document.activeElement
   const opener = focused instanceof HTMLElement && focused !== document.body ? focused : lastFocused
   openDialogs.set(dialog, { ...ways, hasEntry, opener })
-  // The opener loses the focus. Otherwise the browser would give it back by itself when the dialog closes, and on a tablet the keyboard would open.
+  // The element that had the focus loses it. Otherwise the browser would give the focus back by itself when the dialog closes, and on a tablet the
+  // keyboard would open.
   opener?.blur()
   const box = dialog.firstElementChild as HTMLElement
   box.tabIndex = -1

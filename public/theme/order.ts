@@ -27,7 +27,7 @@ export function cellValue(written: string): SortValue {
 
 const collator = new Intl.Collator(undefined, { numeric: true })
 
-/** Whether a column is sorted as numbers, because it has at least as many of them as texts. */
+/** Whether a column is sorted as numbers: it is if it has at least as many numbers as texts. */
 export const isNumeric = (column: SortValue[]): boolean => {
   const count = (kind: SortValue['kind']) => column.filter(value => value.kind === kind).length
   return count('number') >= count('text')

@@ -11,7 +11,7 @@ let openedCards = new Set<string>()
 /** The cards that were opened on this page, each as "!" and its id. Despite the function's name, shut cards aren't among them. */
 export const rnShutSet = (): Set<string> => openedCards
 
-/** The card whose guard (`rnScreenGuard`) is being asked whether it may close. */
+/** The card for which the page is being asked (`rnScreenGuard`) whether it may close. */
 let cardAsked: HTMLElement | null = null
 /** Whether the page is going one step back in the browser's history, to close a card that may close. */
 let isGoingBack = false
@@ -110,13 +110,13 @@ function leaveCard(card: HTMLElement): void {
 }
 
 /**
- * Back has used up the card's entry in the history. While a question waits for its answer, the entry is put back. Otherwise the next Back could leave
- * the page, and its work would be lost.
+ * Closes a card after a Back, which has used up the card's entry in the history. While the person is being asked about unsaved work, the entry is put
+ * back. Otherwise the next Back could leave the page, and the work would be lost.
  */
 async function closeByBack(card: HTMLElement): Promise<void> {
   oweEntry()
   const answer = mayClose(card)
-  /** The answer if it comes at once; null while the person is being asked. */
+  /** Whether the card may close, if that is known at once; null while the person is being asked. */
   const quickAnswer = await Promise.race([
     answer,
     new Promise<null>(resolve => {

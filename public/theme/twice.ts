@@ -1,8 +1,8 @@
 // People press twice. If the first press has put something else under the finger, the second is ignored: it was meant for what was there before.
 
 /**
- * Two presses count as a double press if they are at most so many pixels apart. Browsers also report a double click when somebody quickly presses the
- * button beside.
+ * Two presses count as a double press if they are at most so many pixels apart. Browsers also report a double click when somebody quickly presses two
+ * buttons that are side by side.
  */
 const near = 24
 
@@ -57,7 +57,8 @@ const isSecond = ({ detail, pointerType, timeStamp, clientX, clientY }: PointerE
   Math.hypot(clientX - firstPress.x, clientY - firstPress.y) <= near
 
 /**
- * Whether the second press is on another row: one that has moved up because the first press removed the row above. After a redraw only the ids tell.
+ * Whether the second press is on another row: one that has moved up because the first press removed the row above. If the rows were redrawn, they are
+ * new elements, and only their ids tell.
  */
 function isInOtherRow(event: Event): boolean {
   const id = idOf(event)

@@ -32,7 +32,7 @@ export function watchViews(): void {
   }).observe(document.body, { subtree: true, attributeFilter: ['class'], attributeOldValue: true })
 }
 
-/** Slides the content of a page without views when its address changes. Must be set up before the Back handler, which may stop the event. */
+/** Slides the content of a page without views when its address changes. Must be set up before the Back handler, which may stop `popstate` events. */
 export function watchAddress(): void {
   let hasLoaded = false
   afterLoad(700, () => {

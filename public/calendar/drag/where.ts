@@ -60,7 +60,7 @@ export function showDropAt(day: string | null = null, position = 0): void {
   markEnd(card ? null : dayBox(day)?.querySelector('.body'))
 }
 
-/** Puts a box on the page that floats at the pointer, without catching its events. The function that this answers moves the box along. */
+/** Puts a box on the page that floats at the pointer, without catching its events. Answers a function that moves the box. */
 export function floatAtPointer(box: HTMLElement): (at: Point) => void {
   box.classList.add('afloat')
   box.ariaHidden = 'true'

@@ -65,7 +65,7 @@ async function whyNotSaved(
   return 'Somebody has removed this note. Press Save to put it back.'
 }
 
-/** Says what a note has now, if somebody else has changed it meanwhile. */
+/** The words for what somebody else has changed on a note meanwhile: its day, or its text. */
 const sayValue: SayValue = (field, stands) =>
   field === 'day' ? `it stands on ${dated(String(stands))}` : sayValueNow('its text', stands)
 

@@ -18,8 +18,8 @@ export const newCall = (day: string): Planned => ({
 })
 
 /**
- * The store's calls, together with calls of its series that are due by `day`, but too far ahead to be in the database yet. If the series then runs
- * from a later day, nothing else would add them.
+ * The store's calls, together with calls of its series that are due by `day`, but too far ahead to be in the database yet. Nothing else would add
+ * these once the series runs from a later day.
  */
 export function withUnwritten(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
   /** The days on which the store has a call, and those on which these calls were due. */
@@ -62,7 +62,7 @@ function onePerDay(calls: Planned[], skipped: Planned[]): Planned[] {
 export function shiftSeries(calls: Planned[], series: Series, call: Planned, day: string, today: string): Planned[] {
   /** The store's calls, also those of its series that have no row yet. */
   const own = withUnwritten(call.planned_on, calls, series, today)
-  /** The calls of the series that were due after this day move along with `call`: those after it that are still to come. */
+  /** Calls of the series that were due after this day move along with `call`. It is the day of `call` or, if that has passed, yesterday. */
   const from = [call.planned_on, rnAddDays(today, -1)].sort()[1]!
   const isNext = (one: Planned) => one !== call && one.status !== 'done' && !!one.rule_date && one.rule_date > from
   /** The later calls of the series, which follow `call`. */

@@ -14,7 +14,10 @@ export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>,
     .sort((a, b) => a.planned_on.localeCompare(b.planned_on))
 }
 
-/** The open calls that were made, each with its visit. A late visit counts until the store's next call is due. No visit counts for two calls. */
+/**
+ * Finds the visits with which planned calls (`open`) were made. A late visit counts until the store's next call is due. No visit counts for two
+ * calls.
+ */
 export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call: Call; visit: Visit }[] {
   /** The ids of the visits that belong to a planned call already. */
   const used = new Set(calls.map(({ visit_id }) => visit_id))

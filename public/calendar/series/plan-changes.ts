@@ -62,10 +62,10 @@ export function planChanges({ accounts, settings, calls }: Plan, today: string):
     const series = settings.get(account.id)
     /** The days of the series for which there is a call already, on whatever day that is now. */
     const coveredDays = new Set(storeCalls.map(({ rule_date }) => rule_date))
-    // The days on which the store has a row already: the database would ignore a second one.
+    // The days on which the store has a call already, if only a skipped one: the database would ignore a second row.
     const taken = new Set(storeCalls.map(({ planned_on }) => planned_on))
-    // The last day up to which the days of the series are worked out. A series may have been started later than `horizon`, up to which calls are
-    // added. Its calls there have to count as wanted, or they would be deleted.
+    // The last day up to which the days of the series are worked out: `horizon`, or the day of a call of the series that is later still. Otherwise
+    // that call would seem unwanted, and be deleted.
     const last = [...coveredDays].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
     /** The days on which the series wants a call. */
     const wanted = expectedDates(series, today, last)

@@ -11,7 +11,7 @@ import { planChanges, seedsOf, type Call, type Plan, type PlanChanges } from './
 const nowText = () => new Date().toISOString()
 const callsTable = () => client.from('rn_planned_calls')
 
-/** Makes a store's series run from `day`. Writes nothing if another page has taken the frequency away since. */
+/** Makes a store's series run from `day`. Writes nothing if the store has no call frequency any more. */
 const anchorSeries = (account: string, day: string) =>
   // oxlint-disable-next-line fieldhand/one-way -- starts a series
   client

@@ -77,7 +77,7 @@ async function moveWithSeries(moves: Move[]): Promise<Outcome> {
   const { account, call: first, to } = moves.at(-1)!
   /** The moves of calls that had been placed by hand before, by the call's id. */
   const byHand = new Map(moves.filter(({ was_pinned }) => was_pinned).map(move => [move.call, move]))
-  /** The store's calls. Those that were placed by hand are on their new days here already. */
+  /** The store's calls, with those that were placed by hand already on their new days. */
   const own = callsOf(account).map(call => {
     const move = call.id === first ? undefined : byHand.get(call.id)
     return move ? { ...call, planned_on: move.to } : call

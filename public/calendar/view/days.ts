@@ -64,7 +64,7 @@ export const dayMin = ({ SPAN }: View): number => minHeights[SPAN]
 export const inMonth = ({ SPAN, FOCUS }: View, day: string): boolean =>
   SPAN !== 'month' || monthOf(day) === monthOf(FOCUS)
 
-/** The new `FOCUS` after a press on one of the two arrows. A view of several weeks moves by a single week, too. */
+/** The day to show (`FOCUS`) after a press on one of the two arrows. A view of several weeks moves by a single week, too. */
 export function nextFocus({ SPAN, FOCUS }: View, direction: 1 | -1): string {
   if (SPAN === 'month') return monthStart(FOCUS, direction)
   return rnAddDays(FOCUS, SPAN === 'day' ? direction : 7 * direction)

@@ -86,14 +86,14 @@ export function typedBoxes(): TypedCover {
   const typed = changedNames('cover', boxNames)
   // The box "Rings" is saved only if somebody has typed in it. Emptied by hand, it is saved as 0, and claims nothing.
   const rings = typed.includes('f_exp_rings') && { exp_rings: numberIn(values.f_exp_rings!) ?? 0 }
-  // The columns that the boxes `wanted` fill, with the figures in these boxes; `from`: other texts in place of what they hold now.
+  // The columns that the boxes `wanted` fill, with the values in these boxes. `from`: other texts, to be used instead of those in the boxes.
   const columnsOfBoxes = (wanted: string[], from = values): Written => ({
     ...Object.fromEntries(
       figureBoxes.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(from[box]!)]),
     ),
     ...(wanted.includes('f_notes') && { notes: from.f_notes!.trim() || null }),
   })
-  // What the boxes were filled with.
+  // What the page has last filled into each box.
   const filled = Object.entries(filledWith('cover', boxNames)).map(([box, value]) => [box, possibleValues(value)[0]])
   return {
     van_no: values.f_van!.trim() || null,

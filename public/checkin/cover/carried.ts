@@ -16,11 +16,11 @@ const expenseNames = {
 
 /** The expenses of an earlier week that this week's sheet claims. */
 export interface Carried {
-  /** The last day of the earlier week. */
+  /** The last day of an earlier week, whose expenses a later sheet claims. */
   week: string
-  /** The part that is claimed for cash payouts. */
+  /** The amount in the box "Rings" on the earlier week's sheet: it claims back cash payouts. */
   rings: number
-  /** All expenses of the earlier week, those for cash payouts as well. */
+  /** All expenses of the earlier week, "Rings" among them: the name and the amount of each. */
   claims: [what: string, amount: number][]
 }
 

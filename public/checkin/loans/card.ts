@@ -11,7 +11,7 @@ import { pWord } from '../words.ts'
 const daysOf = ({ start, end, weeks, startKnown }: CheckinPeriod): number =>
   startKnown ? (Date.parse(end) - Date.parse(start)) / 86_400_000 + 1 : weeks * 7
 
-/** The sentence above the table. `sevenWord`: how it writes the 7 days of a single week. */
+/** The sentence above the table. `sevenWord`: “7” or “seven”, for a period of 7 days. */
 export function agreementsIntro(period: CheckinPeriod, sevenWord: string, week: string): Markup {
   const days = daysOf(period)
   return html`<p class="sub">New agreements written in the ${days === 7 ? sevenWord : days} days to ${usDate(week)}. The cost is what the machine was

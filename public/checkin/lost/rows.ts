@@ -6,7 +6,7 @@ import type { LostLine } from '../period/reading.ts'
 export interface LostPart {
   part_no: string
   units: number
-  /** What the lost units would have billed. */
+  /** What the stores would have been billed for the lost units. */
   value: number
   /** Whether one of the stores that asked for the part had no price for it. */
   isUnpriced: boolean

@@ -19,8 +19,8 @@ let lastAccounts: Account[] | null = null
 type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
 /**
- * The throw-away accounts with their kinds. A store on a turned-in sheet keeps the kind that it had when the sheet was turned in, so that the sheet's
- * sales stay the same. `now`: the accounts' present kinds.
+ * The `internal_kind` of each throw-away account, by the account's id. A store on a turned-in sheet keeps the kind that it had when the sheet was
+ * turned in, so that the sheet's sales stay the same. `now`: the accounts' present kinds.
  */
 function internalKinds(now: [account: string, kind: string][], { kept }: Everybody): Map<string, string> {
   const onKeptSheets = [...kept.values()].flatMap(({ accounts }) => accounts)
@@ -48,7 +48,7 @@ function entriesOf(
     const R = salesRows(d, names.ACCTS, names.INTERNAL)
     return {
       terr,
-      // With the stores that have left the territory since: they are still on its sheet.
+      // Stores that have left the territory count, too, as long as its sheet has rows of theirs.
       ids: new Set([...own, ...R.rows.map(({ account_id }) => account_id)]),
       d,
       R,
@@ -71,7 +71,8 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const PER = rnPeriodFor(week)
   // The week endings whose sheets decide what the period covers.
   const near = weeksAround(PER)
-  // `internalAnswer`: the throw-away accounts. `slipCounts`: counts of each store's OEM slips, from all years.
+  // `internalAnswer`: the throw-away accounts. `sheetsAnswer`: the sheets of the weeks `near`. `slipCounts`: how many OEM slips each store has ever
+  // had. `periodOfAll`: what was sold and paid in the period.
   const [internalAnswer, sheetsAnswer, slipCounts, periodOfAll] = await Promise.all([
     rnInternalRead(client),
     rnFetchAll(() =>

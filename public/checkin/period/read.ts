@@ -28,7 +28,7 @@ interface Found extends Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' 
   pays: Paid[]
   lost: (LostLine & { week_ending: string })[]
   accounts: (Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'> & { internal_kind: string | null })[]
-  /** The stores that have changed their territory, the earliest first. */
+  /** The stores that have changed their territory, the earliest change first. */
   left: LeftStore[]
   /** Which price list each store has. */
   lists: { account_id: string; price_list_id: string | null }[]
@@ -95,7 +95,7 @@ const sheetReading = (period: CheckinPeriod, { prices, hidden, ...found }: Store
 /** What the page reports as unread if the database didn't answer. */
 const allParts: Unread[] = ['allInv', 'spiff', 'pays', 'visits', 'agree']
 
-/** The period of all territories. `kept`: the turned-in sheets, by territory. The rest is what is still open, as far as the login may see it. */
+/** The period of all territories. `kept`: the turned-in sheets, by territory. The rest is what none of them has, as far as the login may see it. */
 export interface Everybody extends PeriodReading, Pick<Found, 'accounts' | 'left'> {
   kept: Map<string | null, SheetReading>
 }

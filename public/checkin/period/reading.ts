@@ -33,7 +33,7 @@ export type DocLine = Pick<
 /** `docNo`: the number of the document, if that is of another period. `docGone`: the document was deleted. */
 export type Payment = Row<'rn_payments'> & { docNo?: string | null; docGone?: boolean }
 
-/** The agreement on machines that a store was lent. `sheet_date`: the day by which it belongs to a check-in sheet. */
+/** The agreement on machines that a store was lent. `sheet_date`: the day that decides on which check-in sheet it is. */
 export type Agreement = Pick<
   Row<'rn_equipment_agreements'>,
   'id' | 'account_id' | 'account_name' | 'agreement_date' | 'sheet_date' | 'status' | 'signed_at'
@@ -71,7 +71,7 @@ export interface PeriodReading extends Prices {
   done: Doc[]
   /** The lines of the completed documents. */
   lines: DocLine[]
-  /** The payouts on the sheet, also cash of earlier weeks that came after their sheets were turned in. */
+  /** The payouts on the sheet, with cash payouts of earlier weeks that were entered after those weeks had been turned in. */
   spiff: SheetPayout[]
   /** The payments of the period, for documents and on account. */
   pays: Payment[]

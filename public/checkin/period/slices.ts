@@ -7,7 +7,10 @@ import type { Agreement, Doc, DocLine, PeriodReading } from './reading.ts'
 /** The part of what was read of a period (`PeriodReading`) that belongs to some of the stores. Lost sales are not in it. */
 export type Slice = Omit<PeriodReading, 'lost'>
 
-/** The lines of these documents that count in the same week as the document. */
+/**
+ * The lines of `papers` that count in the same week as their document. If a document was voided late, its lines count in a later week, too, with
+ * amounts below 0.
+ */
 const linesOf = (lines: DocLine[], papers: Doc[]): DocLine[] => {
   const some = new Set(papers.map(({ id, week_ending }) => `${id} ${week_ending}`))
   return lines.filter(({ invoice_id, week_ending }) => some.has(`${invoice_id} ${week_ending}`))
@@ -50,7 +53,7 @@ export interface LeftStore {
 
 /**
  * Everything that a territory's stores did, also while they were on another territory. But what is on a sheet that the other territory has turned in
- * stays there. `left`: the stores that have changed their territory, the earliest first.
+ * stays there. `left`: the stores that have changed their territory, the earliest change first.
  */
 export function sliceFor<Some extends Slice>(
   d: Some,

@@ -18,7 +18,7 @@ export interface SalesRow extends Placed {
   called: string | null
   /** The documents, each with its id and its number (`no`), or its date if it has no number. */
   docs: { no: string; id: string }[]
-  /** The distributor's share, the share for payouts to the store's people, and both together. */
+  /** What was invoiced (`amt`), and its two shares: the distributor's (`net`), and that for payouts to the store's people (`inc`). */
   net: number
   inc: number
   amt: number

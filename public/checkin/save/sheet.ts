@@ -11,7 +11,7 @@ import { load } from '../load.ts'
 import { page, type Misc } from '../state.ts'
 import { runSave } from '../writing.ts'
 
-/** The columns that say whose a row is. */
+/** The columns that say to which distributor and territory a row belongs. */
 const ownerColumns = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
 /** Saves the van's number, which is a setting of the territory and not of the week's sheet. Answers null, or why it was not saved. */

@@ -25,8 +25,8 @@ export const setLists = (lists: BankList[]): void => {
 const notesBefore = new Map<string, EarlierCopy[][]>()
 
 /**
- * Whether the payee was on this same list when it was copied, and still gets that amount. Such a payee is named only because another copy has a
- * different amount.
+ * Whether the payee was on the list on screen when it was copied, and still gets the same amount. Such a payee is named only because another copy has
+ * a different amount.
  */
 const isAsCopied = ({ is_here, was, now }: EarlierCopy): boolean => is_here && was === now
 
@@ -84,7 +84,7 @@ function copyWords(copy: EarlierCopy[]): string {
   return `${is_own ? 'You' : (by ?? 'Somebody')} copied ${listWords(copy)}${at ? ` on ${weekDay(rnToday(at), 'long')}` : ''}`
 }
 
-/** What is said of one earlier copy. `copy`: the notes about it, one for each payee that is named. */
+/** What is said of one earlier copy. `copy`: the notes about it, on the whole list and on single payees. */
 function copyHtml(copy: EarlierCopy[]): Markup {
   const words = copyWords(copy)
   const payees = copy.filter(({ name }) => name !== null)

@@ -4,10 +4,10 @@ import { grouped } from '../../theme/index.ts'
 import { accountOf, forPaste, payeeOf } from '../bank/rows.ts'
 import type { Payee, Payout } from '../state.ts'
 
-/** For so many days after they were added, people count as new. */
+/** For how many days people count as new after they were added to a store's People card. */
 const NEW_STAFF_DAYS = 21
 
-/** People who were added since this day count as new in `week`. */
+/** People who were added to a store's People card on this day or later count as new in `week`. */
 export const newSince = (week: string): string => rnAddDays(week, -NEW_STAFF_DAYS)
 
 /** Somebody whom the bank doesn't know yet, or can't pay. */
@@ -17,13 +17,14 @@ export interface NewPerson {
   name: string
   /** Null for a payout that names nobody from the store's People card. */
   person: Payee | null
-  /** Why they are listed, in words. */
+  /** Why the person is listed, in words. */
   why: string[]
 }
 
 /**
- * People who were added by hand lately and are paid for the first time, and people without a card. Those who were imported from a workbook are known
- * to the bank already. Stores that get a rebate are left out, because the bank doesn't pay them. `earlier`: who was paid before this week.
+ * People who were lately added to a store's People card by hand and are paid for the first time, and people without a card number. Those who were
+ * imported from a workbook are known to the bank already. Stores that get a rebate are left out, because the bank doesn't pay them. `earlier`: who
+ * was paid before this week.
  */
 export function newPeople(
   lines: Payout[],

@@ -4,7 +4,7 @@ import { $, draw, html } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { pairsOf, type Pair } from './pairs.ts'
 
-/** One of the two prints of the form. `copy`: what this print is for. */
+/** One of the two prints of the form on which a rep claims back cash. `copy`: what this print is for. */
 const claimHtml = (copy: string, pairs: Pair[], week: string) => html`<div class="claim">
   <h3>Rings claim · ${copy}</h3>
   <p><span>Salesman: ${ownName(page.ME!)}</span><span>Date: ${usDate(week)}</span></p>
