@@ -8,13 +8,13 @@ interface Window {
   }
   /** Where stores sign in, when that is another address than this one. Set by `settings.js`. */
   RN_DASHBOARD_URL?: string
-  /** Where an administrator loads the history of the years before this system, if there is such a place. Set by `settings.js`. */
+  /** The address where an administrator loads the history of the years before this system, if there is one. Set by `settings.js`. */
   RN_HISTORY_LOADER?: string
-  /** Where stores find their service menu, if they have one. Set by `settings.js`. */
+  /** The address of the stores' service menu, if they have one. Set by `settings.js`. */
   RN_SERVATRA_URL?: string
   /** What this page has asked of the backend, and how old its answers may be (`data/ledger.ts`); there once the data script has run. */
   RN_DATA?: import('./data/index.ts').Ledger
-  /** While a new page is hidden until its reads are in: called with the number of reads that it still waits for. */
+  /** Called with the number of reads that a new page still waits for; there only while the page is hidden until they are in. */
   rnArrived?: (loads: number) => void
   /** Whether the card that fills the screen may close; published by pages that hold unsaved work. */
   rnScreenGuard?: (card: HTMLElement) => boolean | Promise<boolean>
@@ -25,7 +25,7 @@ interface Window {
   /** The work held on this device, and the words for what was sent of it; there once the data script has run. */
   rnOutbox?: typeof import('./data/index.ts').rnOutbox
   rnSentWords?: typeof import('./data/index.ts').rnSentWords
-  /** Whether the page is working on the call of this held job just now. */
+  /** Whether the page is working just now on the call that this held work (`Job`) belongs to. */
   rnOutboxSkip?: (job: import('./data/index.ts').Job) => boolean
   /** Marks the documents on the screen, so that only they are printed, and answers whether there are any; published by the paper script. */
   rnPrintPrep?: () => boolean
@@ -59,7 +59,7 @@ interface WindowEventMap {
   'rn-data-slow': Event
   /** Tells the page to read again what it could not read: the backend answers again, or some time has passed since it refused. */
   'rn-data-again': Event
-  /** `discarded`: the held job that somebody has discarded. */
+  /** The held work has changed. `elsewhere`: another page of this device has changed it. `discarded`: the job that somebody has thrown away. */
   'rn-outbox-changed': CustomEvent<{ elsewhere: boolean; discarded?: import('./data/index.ts').Job } | null>
   'rn-outbox-sent': CustomEvent<import('./data/index.ts').SentDetail>
 }

@@ -6,7 +6,7 @@ import type { ProductForm } from './detail/typed.ts'
 import type { Price } from './prices.ts'
 
 export type Product = Row<'rn_products'>
-/** One part of a kit. `parent_id`: the product that the kit is. */
+/** One part of a kit. `parent_id`: the id of the kit, which is a product itself. */
 export type Component = Row<'rn_product_components'>
 /** `oem`: whether the list has payouts of its own for advisors and technicians. */
 export type PriceList = Pick<Row<'rn_price_lists'>, 'id' | 'name' | 'oem'>
@@ -14,7 +14,7 @@ export type PriceList = Pick<Row<'rn_price_lists'>, 'id' | 'name' | 'oem'>
 export const page = {
   /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
-  /** Whether this person may change the catalogue: distributor admins only. */
+  /** Whether the signed-in person may change the catalogue: distributor admins only. */
   CANEDIT: false,
   /** All products, sorted by part number. */
   PRODUCTS: [] as Product[],
@@ -45,6 +45,6 @@ export const page = {
 
 /**
  * `changed` tells the page what has changed, and `whenChanged` listens for that. `shown`: the form shows another product. `saved`: the product in the
- * form was saved.
+ * form was saved. The others: price lists, products or prices were read or made.
  */
 export const { changed, whenChanged } = changes<'lists' | 'products' | 'prices' | 'shown' | 'saved'>()

@@ -32,8 +32,8 @@ async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>; lines:
 }
 
 /**
- * The names of those who have handed the documents over, by their ids. A function of the database tells them, because this login often can't read the
- * profiles of other people.
+ * The names of the people who delivered the documents' goods, by their ids. A function of the database answers them, because the signed-in person
+ * often can't read other people's profiles.
  */
 async function deliverers(docs: Row<'rn_invoices'>[]): Promise<Map<string | null, string | null>> {
   const ids = [...new Set(docs.flatMap(({ delivered_by }) => delivered_by ?? []))]

@@ -121,7 +121,7 @@ function hearWorker(): void {
     serverStale = type === 'rn-sw-stale'
     void repaint()
   })
-  // Asks for the worker's state: the worker may have sent it before this page had a script to hear it.
+  // Asks the worker whether the server answers: the worker may have said so before this page had a script to hear it.
   workers?.ready.then(
     ({ active }) => (workers.controller ?? active)?.postMessage({ type: 'rn-sw-status' }),
     () => {},

@@ -15,7 +15,7 @@ export function readChoices(): void {
   page.MAP = stored && typeof stored === 'object' ? stored : {}
 }
 
-/** Notes which store a dealership is. `dealer`: the dealership's key. `account`: the store's id, `skip` to leave the people out, or empty. */
+/** Notes which store a dealership is. `dealer`: its `dealerKey`. `account`: the store's id, `skip` to leave the people out, or empty. */
 export function chooseAccount(dealer: string, account: string): void {
   page.MAP[dealer] = account
   device.write(choicesKey(), JSON.stringify(page.MAP))

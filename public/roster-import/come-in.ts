@@ -25,7 +25,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
     client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),
   )
   const allTerritories = territoriesAnswer.then(({ data }) => data ?? [])
-  // The territories that this person may work on.
+  // The territories that the signed-in person may work on.
   const mine = rnMyTerritories(client, allTerritories, role, territory_id)
   const { error } = await territoriesAnswer
   if (error) return startLater('the territories', error.message)

@@ -45,13 +45,13 @@ export interface PaidSummary {
   inContacts: number
   /** How many payments have a number that looks like a social security number where the payout account goes. */
   ssns: number
-  /** The names on payments with something else in place of the payout account. */
+  /** The names on payments whose payout account can't be one, social security numbers aside. */
   others: string[]
   /** The names on payments that have come back. */
   returned: string[]
   /**
-   * Null if the bank's sheet tells which payments have come back. Otherwise the names on payments above zero, and on those below it, even if the rep
-   * has already said which of them came back.
+   * If the bank's sheet doesn't tell which payments have come back: the names on payments above zero, and on those below it. The rep says which of
+   * the two were paid out, and may change that later. Null if the sheet tells.
    */
   unclear: { above: string[]; below: string[] } | null
   /** How many payments have no date. */
@@ -156,7 +156,7 @@ function contactFinder(tabs: Tab[], accountOf: AccountOf): (acct: string | null,
 export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Side | null = null): PaidSummary {
   // How many payments count, how many have a social security number or no date, and how many people are on a contact tab.
   const counts = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }
-  // The names on payments with something else in place of the payout account, and on payments that have come back.
+  // The names on payments whose payout account can't be one, social security numbers aside, and on payments that have come back.
   const others: string[] = []
   const returned: string[] = []
   // Dates and amounts that can't be read, each with the person's name.

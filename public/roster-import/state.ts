@@ -8,7 +8,7 @@ import type { Tab } from './workbook/tabs.ts'
 
 export const page = {
   ME: null as Partial<Profile> | null,
-  /** The territories that this person may work on. */
+  /** The territories that the signed-in person may work on. */
   TERRS: [] as Territory[],
   /** The territory that is drawn; null until its stores and their people were read. */
   TERR: null as string | null,

@@ -7,7 +7,7 @@ import { copyOf, fromServer, installVersion, latestVersion, opening, type Versio
 /** Whether the server gave no answer when a page last opened; null until that is known. */
 let RN_STALE: boolean | null = null
 
-/** The question which version the server has, and the download of it, while they are under way. Pages that open at the same time share them. */
+/** The request for the server's version, and the download of that version, while they are under way. Pages that open at the same time share them. */
 let askingVersion: Promise<Version> | null = null
 let downloading: Promise<void> | null = null
 
@@ -29,7 +29,7 @@ worker.addEventListener('message', event => {
   const type = event.data?.type
   if (type === 'rn-sw-status') event.source?.postMessage(stateMessage())
   if (type !== 'rn-sw-online') return
-  // An earlier question may still hang on the lost connection, so it is dropped and the server is asked anew.
+  // An earlier request for the version may still hang on the lost connection, so it no longer counts, and a new one is sent.
   askingVersion = null
   event.waitUntil(askVersion().then(downloadVersion))
 })

@@ -12,7 +12,7 @@ export interface Machine {
   note: string | null
 }
 
-/** What a store's tab says. */
+/** What a workbook of lent machines says on the tab of one store. */
 export interface StoreTab {
   /** The store's name. */
   name: string

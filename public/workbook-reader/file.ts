@@ -60,7 +60,7 @@ export interface FileReading {
   cards: CardReading[]
   /** The lent machines, if the file is a workbook of these. */
   equipment?: EquipmentBook
-  /** Why nothing, or nothing further, was read. */
+  /** Why nothing, or nothing further, was read from the file. */
   skip?: string
 }
 

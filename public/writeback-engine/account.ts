@@ -14,7 +14,7 @@ export interface Account {
 interface Identity {
   /** The store's name; empty if nobody has filled it in. */
   name: string
-  /** The store's number, without leading zeros. */
+  /** The store's customer number, without leading zeros. */
   no: string
   /** What the file is called, without its year. */
   stem: string
@@ -22,7 +22,7 @@ interface Identity {
   year: number | null
 }
 
-/** A store's number without its leading zeros. */
+/** A store's customer number without its leading zeros. */
 export const withoutZeros = (number: CellValue): string =>
   String(number ?? '')
     .trim()
@@ -43,8 +43,8 @@ export function cardIdentity({ Sheets }: WorkBook, fileName: string): Identity {
 const normalized = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
 
 /**
- * The workbook's store: by its name, then by its number, then by the file's name. Of several stores with the same name, the number tells which it is.
- * `noOf`: the stores' numbers, by the stores' ids.
+ * The workbook's store: by its name, then by its customer number, then by the file's name. Of several stores with the same name, the number tells
+ * which it is. `noOf`: the stores' customer numbers, by the stores' ids.
  */
 export function accountOf(
   { name, no, stem }: Identity,

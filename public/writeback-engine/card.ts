@@ -19,7 +19,7 @@ import { entryText, readZip } from './zip.ts'
 export interface Context extends Rules {
   /** The stores of the territory whose cards are updated. */
   accts: Account[]
-  /** The stores' numbers, without their leading zeros, by the stores' ids. */
+  /** The stores' customer numbers, without their leading zeros, by the stores' ids. */
   noOf: Map<string, string>
   /** The stores' calls that were made in Fieldhand. */
   visits: Visit[]

@@ -108,7 +108,7 @@ export function setCached(row: string, reference: string, text: string): string 
   })
 }
 
-/** Shows a column again. One element may hide several columns, and the others stay hidden. */
+/** Shows a hidden column again. One `<col>` element may hide several columns: the others stay hidden. */
 export const unhideCol = (sheet: string, column: number): string =>
   sheet.replace(/<col\s[^>]*\/>/g, element => {
     const [firstColumn, lastColumn] = [Number(attribute(element, 'min')), Number(attribute(element, 'max'))]

@@ -114,7 +114,7 @@ export function neededFormulas(sheet: string): (reference: string) => boolean {
     const [from, to = from] = attribute(tag, 'ref')?.split(':') ?? []
     return from ? [[placeOf(from), placeOf(to!)] as const] : []
   })
-  /** The cells with a shared formula that can't move, each as an area of its own. */
+  /** The cells that hold a shared formula which can't move to another cell, each as an area of its own. */
   const immovable = sharedFormulas(sheet).flatMap(({ holder, sharers }) => {
     if (holder && (sharers.length === 1 || canMove(holder.formula))) return []
     return sharers.filter(({ tag }) => attribute(tag, 'ref')).map(place => [place, place] as const)

@@ -30,7 +30,7 @@ export interface Archive {
   entries: Entry[]
 }
 
-/** New texts by the names of their entries; null takes an entry out. */
+/** New texts for files in an archive, by the files' names; null takes a file out. */
 export type Replaced = Map<string, string | null>
 
 /** The numbers that mark the end of the archive's directory, an entry of the directory, and the header before an entry's bytes. */

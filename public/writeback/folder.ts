@@ -31,7 +31,7 @@ async function inStore<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore
   }
 }
 
-/** The folder that this login has chosen on this device; undefined if none. */
+/** The folder that the signed-in person has chosen on this device; undefined if none. */
 const folderGet = () =>
   inStore<FileSystemDirectoryHandle | undefined>('readonly', store => store.get(page.ME?.id ?? '')).catch(
     () => undefined,

@@ -4,7 +4,7 @@ import { forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/
 import { client } from '../page/index.ts'
 import { withoutZeros, type Context, type Visit } from '../writeback-engine/index.ts'
 
-/** What was read. Fails if it could not be read, or is only the device's older copy. */
+/** The data of an answer. Throws if there was an error, or only the device's older copy. */
 function dataOrThrow<T>(reading: ReadResult & { data: T }): T {
   if (!isLive(reading)) throw new Error(reading.error?.message ?? NO_SIGNAL)
   return reading.data

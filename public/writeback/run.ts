@@ -41,7 +41,7 @@ export async function run(chosen: Card[]): Promise<void> {
       /** The territory's stores and their calls. */
       const read = await readTerritory(territory, from)
       await rnLoadCanon(client)
-      // Without the catalogue, a part that the card spells differently would get a second column.
+      // The update needs the catalogue: without it, a part that the card spells differently would get a second column.
       if (!RN_CANON && RN_DATA.wasOffline) throw new Error(NO_SIGNAL)
       const outcomes = await writeAll(cards, {
         ...read,

@@ -33,7 +33,7 @@ export interface ReviewedCard extends CardReading {
    * it, unless somebody chooses to update that account.
    */
   twin: Account | null
-  /** What the account is called, unless somebody chooses that the card updates another account with the same name or number. */
+  /** The account's name, unless somebody chooses that the card updates the account in `twin` instead. */
   secondName: string
   /** The id of the price list that the account gets. */
   list: string | null
@@ -86,7 +86,7 @@ const numberOnFile = (account: KnownAccount | null, { settings }: OnFile): strin
 /** The account number on file for the card's account; blank without one. */
 export const onFileNo = ({ exists }: ReviewedCard, onFile: OnFile): string => numberOnFile(exists, onFile)
 
-/** Possible names for a second store. That of the file comes first, because reps name the location there. */
+/** Possible names for a store whose own name another store has already. The file's name comes first, because reps name the location there. */
 const secondNames = ({ name, card }: CardReading, file: string): string[] =>
   [stemOf(file), `${name} ${card.account_no}`, `${name} (${card.account_no})`].filter(
     wanted => wanted && norm(wanted) !== norm(name),
@@ -175,7 +175,7 @@ export function skipIfCopy(row: ReviewRow, _: number, rows: ReviewRow[]): Review
   // `age`: the year that the workbook is for, and the day of its newest call.
   const { file, name, card, age } = row
   const customerNumber = custKey(card.account_no)
-  // If the file is named after a store with the same number, it may be that store's own workbook and no copy. So cards with this number are left out.
+  // The cards with another customer number. One with the same number may be of this store, too, so a file that is named after it may be no copy.
   const others = rows
     .filter(isImportable)
     .filter(each => !customerNumber || custKey(each.card.account_no) !== customerNumber)

@@ -24,7 +24,7 @@ import { bulk, isMadeHere, onFile } from './state.ts'
 
 export const fieldNames = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
 
-/** Whether this login can't change a store's payment terms, but only request other ones. */
+/** Whether the signed-in person can't change a store's payment terms, but only request other ones. */
 export const asksForTerms = (): boolean => !isDistributor() || page.TERM_HOLD
 
 /**
@@ -35,8 +35,8 @@ export const isHeldBack = (conflict: SettingConflict): boolean =>
   (conflict.k === 'terms' && asksForTerms()) || hasLostZeros(conflict)
 
 /**
- * The payment terms to request for a card's account; blank for no request. They are requested if this login may not set them, and the account has
- * none or the card's settings are to replace those on file.
+ * The payment terms to request for a card's account; blank for no request. They are requested if the signed-in person may not set them, and the
+ * account has none or the card's settings are to replace those on file.
  */
 export function termsToAsk({ card, exists, replace }: ReviewedCard, stored: Partial<Settings> | undefined): string {
   // The first terms of a new store need no approval.

@@ -10,8 +10,8 @@ import type { Imported } from '../runsheet/visits.ts'
 const commaList = (parts: string[]) => parts.join(', ')
 
 /**
- * Says how many shelf lines were imported and priced, what was removed, and which parts have kept their incentives, because this login can't change
- * them without approval (`held`).
+ * Says how many shelf lines were imported and priced, what was removed, and which parts have kept their incentives, because the signed-in person
+ * can't change them without approval (`held`).
  */
 export function shelfNotes(
   { shelf, priced, unpriced }: Pick<CardReading, 'shelf' | 'priced' | 'unpriced'>,

@@ -55,7 +55,7 @@ async function readAccountData(): Promise<void> {
 /** Adds what was read from a dropped file to the list that the person checks before the import. */
 function addToReview(dropped: File, { cards, equipment, skip }: FileReading): void {
   const file = dropped.name
-  // A workbook without calls may lie in a folder that tells its year.
+  // If a workbook has no calls, the folders that it lies in may tell its year.
   const aged = cards.map(card => ({ ...card, age: ageIn(foldersOf(dropped), card.age, thisYear()) }))
   bulk.CARDS.push(...aged.map(card => reviewCard(card, file, onFile())))
   if (skip !== undefined) bulk.CARDS.push({ file, skip })

@@ -63,7 +63,7 @@ export function scanUnknownParts(
 export const unknownTarget = ({ action, target }: UnknownPart, resolve: FindProduct): Product | null =>
   action === 'point' && target ? resolve(target) : null
 
-/** The product that has this short name already. No two products may share one. */
+/** The product that has this short name already. The import doesn't give it to a second one. */
 export const aliasOwner = (spelling: string, products: Product[]): Product | undefined =>
   products.find(({ part_short }) => exactPart(part_short) === exactPart(spelling))
 

@@ -55,7 +55,7 @@ export async function sendRequest(row: ReviewedCard): Promise<FailedStep | { is:
 export async function makeAccount(row: ReviewedCard): Promise<string | null> {
   const { id, name, card } = row
   const why = await createAccount(name, id)
-  // The page knows no account of that name, so the existing one is most likely one that this login may not see.
+  // The page knows no account of that name, so the existing one is most likely one that the signed-in person may not see.
   if (why?.endsWith(' already exists.')) return 'already exists, perhaps in another territory'
   if (why !== null) return why
   row.exists = {
@@ -80,7 +80,7 @@ function settingsToWrite(
   stored: Settings | undefined,
 ): { settings: object; keptNames: string } {
   const settings = dropCountsCoveredByRoster(settingsFromCard(row.card, row.list), row.spiff)
-  // This login may set the terms of a store that has no settings yet. Later changes need an approval, so they are left out.
+  // The signed-in person may set the terms of a store that has no settings yet. Later changes may need an approval, and are then left out.
   if (asksForTerms() && (!isMadeHere(row.exists) || bulk.SETTLED.has(account))) delete settings.terms
   if (row.listOnFile && (!row.list || row.list === row.listOnFile)) delete settings.price_list_id
   // This import has made the account. So settings on file can only come from another workbook of the same store, and this one replaces them.

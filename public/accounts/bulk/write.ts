@@ -70,7 +70,7 @@ async function importCard(row: ReviewedCard, tally: ImportTally): Promise<void> 
       'note',
       `${sourceWords(row)} — its number is not that of ${twin.name}, so it is another store: created as ${name}`,
     )
-  // An account with the same customer number.
+  // If the card makes a new account: one on file with the same customer number.
   const sameNumbered = isNew && otherWithNumber(row, [], onFile())
   if (sameNumbered)
     log(

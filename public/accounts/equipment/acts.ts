@@ -1,4 +1,5 @@
-// Sends what is done to machines. Each act is one function of the database, and answers with the store's machines and papers as they are afterwards.
+// Sends what is done to machines. Each act is one function of the database. It answers with the store's machines, agreements and receipts as they are
+// afterwards.
 import type { Client } from '../../data/index.ts'
 import { client, newest, tell, whyFailed, withDialogOff, type Tone } from '../../page/index.ts'
 import { hideMachines } from './draw.ts'
@@ -32,7 +33,9 @@ export const readRegister = async (account: string) => {
 /** If no answer came to a change of machines: tells the person what became of it, once the machines could be read again. */
 let unansweredAct: { account: string; say: (register: Register) => unknown } | null = null
 
-/** Reads a store's machines and their papers: when the card opens and, if no answer came to a change, as soon as there is signal. */
+/**
+ * Reads a store's machines, agreements and receipts: when the Equipment card opens and, if no answer came to a change, as soon as there is signal.
+ */
 export const loadRegister = newest(
   (account: string, _isOpening?: boolean) => readRegister(account),
   async ({ data, error }, account, isOpening?) => {
@@ -51,8 +54,8 @@ export const loadRegister = newest(
 type Act = Parameters<Client['rpc']>[0] & `rn_equipment_${string}`
 
 /**
- * Has the database change something about machines, and takes over the machines and papers that it answers with. `outcome`: says what became of the
- * change, if the answer is lost and the machines are read later.
+ * Has the database change something about machines, and takes over the machines, agreements and receipts that it answers with. `outcome`: says what
+ * became of the change, if the answer is lost and the machines are read later.
  */
 export async function act(
   name: Act,
@@ -79,5 +82,5 @@ export async function act(
     : { stock }
 }
 
-/** Whether the card still shows this account: an answer may come late. */
+/** Whether the Equipment card still shows this account: an answer may come late. */
 export const isOpen = (account: string): boolean => equipment.EQUIP_FOR === account

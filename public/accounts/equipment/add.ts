@@ -47,7 +47,7 @@ export async function showAddRow(isOpening: boolean): Promise<void> {
   if (isOpening) boxes().part.focus()
 }
 
-/** Whether the row holds a machine that nobody has added yet. */
+/** Whether anything but the date is typed in the row for a new machine. */
 export const isMachineTyped = (): boolean =>
   equipment.EQUIP_ADDING && boxNames.some(name => name !== 'placed' && boxes()[name].value !== '')
 

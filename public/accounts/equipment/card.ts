@@ -28,7 +28,7 @@ import { rememberPlace } from './places.ts'
 import { unsavedTexts } from './rows.ts'
 import { changed, equipment, machineWith, whenChanged, type Machine } from './state.ts'
 
-/** Empties the card when an account's record opens, and reads the machines there. */
+/** Empties the Equipment card when an account's record opens, and reads the account's machines. */
 async function openCard({ id }: Account): Promise<void> {
   assign(equipment, {
     EQUIP_FOR: id,

@@ -2,7 +2,7 @@
 import { eqSay, readRegister } from './acts.ts'
 import { equipment, takeRegister, type Register } from './state.ts'
 
-/** What the card says if a machine, an agreement or a receipt was saved after all, although no answer came. */
+/** What the Equipment card says if a machine, an agreement or a receipt was saved after all, although no answer came. */
 const savedAfterAll = {
   machines: 'Your earlier machine was added after all.',
   agreements: 'Your earlier agreement was raised after all.',
@@ -19,8 +19,8 @@ export function noteSent(what: keyof Register, id: string | null): void {
 }
 
 /**
- * Whether the form may open for a new machine, agreement or receipt. If the last one got no answer, but was saved, the card says so instead. While
- * nobody knows whether it was saved, the form stays shut.
+ * Whether the form may open for a new machine, agreement or receipt. If the last one got no answer, but was saved, the Equipment card says so
+ * instead. While nobody knows whether it was saved, the form stays shut.
  */
 export async function mayOpenNew(what: keyof Register): Promise<boolean> {
   const lastSent = sentIds.get(what)

@@ -68,7 +68,7 @@ function markUnsaved(): void {
   }
 }
 
-/** Saves what was typed in a box that somebody has left. The card isn't redrawn for that, because the cursor is in the next box by now. */
+/** Saves what was typed in a box that somebody has left. The table isn't redrawn for that, because the cursor is in the next box by now. */
 export function saveMachineField(machine: Machine, field: Field, text: string): Promise<unknown> {
   const key = `${machine.id} ${field}`
   const save = async () => {
@@ -98,7 +98,7 @@ export function saveUnsavedFields(): void {
   }
 }
 
-/** What the card says once it knows whether a press without an answer has changed the machine. */
+/** What the Equipment card says once it knows whether a press without an answer has changed the machine. */
 const outcomeFor =
   (machine: Machine, isDone: (now: Machine | undefined) => boolean) =>
   ({ machines }: Register): void => {

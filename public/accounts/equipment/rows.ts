@@ -5,7 +5,7 @@ import { page } from '../state.ts'
 import { equipment, type Machine } from './state.ts'
 import { isHere, remarkOf } from './words.ts'
 
-/** Texts about machines that were typed and are not known to be saved, by machine and field. */
+/** Descriptions and serial numbers that were typed and may not be saved yet, by machine and field. */
 export const unsavedTexts = new Map<string, string>()
 export const NOT_SAVED = 'Not saved yet'
 

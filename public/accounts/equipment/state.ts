@@ -13,7 +13,7 @@ export type Agreement = Row<'rn_equipment_agreements'>
 /** The receipt for machines that came back from the store. */
 export type Receipt = Row<'rn_equipment_returns'>
 
-/** A store's machines and their papers, as the database answers when they are read and after each change. */
+/** A store's machines, agreements and receipts, as the database answers when they are read and after each change. */
 export interface Register {
   machines: Machine[]
   agreements: Agreement[]
@@ -22,7 +22,7 @@ export interface Register {
 
 /** All that the Equipment card knows. */
 export const equipment = {
-  /** The id of the account whose machines the card shows. */
+  /** The id of the account whose machines the Equipment card shows. */
   EQUIP_FOR: '',
   /** The store's machines, those that were returned included. */
   EQUIP_ROWS: [] as Machine[],
@@ -40,10 +40,10 @@ export const equipment = {
   EQUIP_FROM_LAST: '',
 }
 
-/** `changed` tells the card that the machines have changed, or what it shows of them; `whenChanged` listens for that. */
+/** `changed` tells the Equipment card that the machines have changed, or what it shows of them; `whenChanged` listens for that. */
 export const { changed, whenChanged } = changes<'register'>()
 
-/** Takes over what was read. Machines keep their places on the card, and new ones come first. */
+/** Takes over a store's machines, agreements and receipts. Machines keep their places on the Equipment card, and new ones come first. */
 export async function takeRegister(account: string, { machines, agreements, receipts }: Register): Promise<void> {
   if (equipment.EQUIP_FOR !== account) return
   const indexes = new Map(equipment.EQUIP_ROWS.map(({ id }, i) => [id, i]))

@@ -25,7 +25,7 @@ export function provenance(machines: Pick<Machine, 'note'>[]): string {
 
 type CountedMachine = Pick<Machine, 'ownership' | 'removed_on' | 'cost' | 'note'>
 
-/** The line below the card's title, such as "3 machines on loan · $900.00 at cost · 1 returned". */
+/** The line below the Equipment card's title, such as "3 machines on loan · $900.00 at cost · 1 returned". */
 export function registerSummary(machines: CountedMachine[]): Markup {
   const lent = machines.filter(isLent)
   // How many machines the store owns and has; how many of its own are gone; how many lent ones were returned.

@@ -56,7 +56,7 @@ export const detailDirty = (): boolean =>
   !!page.DETAIL_SAVED &&
   [page.DETAIL_SAVED, ...page.DETAIL_SENT].some(known => detailSnapshot(known) !== detailSnapshot(readDetail()))
 
-/** Fills the form with what the list knows of the product. Its kit contents are still being read. */
+/** Fills the form with the selected product, as the page has read it. The kit contents are still being read. */
 function drawDetail(): void {
   const { SEL: product, CANEDIT } = page
   $('nothing').hidden = !!product

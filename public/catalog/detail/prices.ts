@@ -9,7 +9,7 @@ import { page, type PriceList, type Product } from '../state.ts'
 const figureAttributes = html`class="num" type="number" inputmode="decimal" step="any" min="0"`
 const ownSpiffHint = 'spiff — this sheet carries its own'
 
-/** Whether this person can see the prices on a list. Reps don't see the prices on lists that their territory doesn't carry. */
+/** Whether the signed-in person can see the prices on a list. Reps don't see the prices on lists that their territory doesn't carry. */
 const maySeePrices = ({ id }: PriceList): boolean =>
   page.CANEDIT || [...page.MEMBERSHIP.values()].some(rows => rows.some(row => row.price_list_id === id))
 
@@ -132,7 +132,7 @@ export function refreshPrices(): void {
 export interface PriceLine {
   line: HTMLElement
   list: PriceList
-  /** The id of the dated price that the line shows; undefined if the product is not on the list. */
+  /** The id of the price that the line shows; undefined if the product is not on the price list. */
   row: string | undefined
   /** What is typed into the price box. */
   price: string

@@ -9,7 +9,7 @@ type PriceInForce = Pick<
   'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'
 >
 
-/** One part of a kit. `parent_id`: the product that the kit is. */
+/** One part of a kit. `parent_id`: the id of the kit, which is a product itself. */
 type Contents = KitRow & { parent_id: string }
 
 /** The tabs of the workbook, and how many lists, products and prices are in it. */

@@ -3,7 +3,7 @@ import type { Price } from '../prices.ts'
 import type { Product } from '../state.ts'
 
 interface Wanted {
-  /** `all`, `kits` only, or `plain` products only. */
+  /** `all`, only `kits`, or `plain`: only products that are no kits. */
   kind: string
   /** A price list's id, or empty for all. */
   list: string
@@ -14,7 +14,7 @@ interface Wanted {
 const words = ({ part_no, part_short, description, category }: Product) =>
   [part_no, part_short, description, category].filter(Boolean).join(' ').toLowerCase()
 
-/** The products that fit what is wanted. A product is on a price list if it has any price there, even one that has yet to begin. */
+/** The products that the list shows. A product is on a price list if it has any price there, even one that has yet to begin. */
 export function filtered(products: Product[], prices: Map<string, Price[]>, { kind, list, search }: Wanted): Product[] {
   const sought = search.trim().toLowerCase()
   return products.filter(

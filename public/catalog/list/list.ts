@@ -111,7 +111,7 @@ const sortValues: ((product: Product) => string | number | null)[] = [
 ]
 const valueIn = (column: number) => (product: Product) => cellValue(String(sortValues[column]!(product) ?? ''))
 
-/** The column that the list is sorted by, up (1) or down (-1). Null until a heading is clicked: then the list goes by part number. */
+/** The column that the list is sorted by, up (1) or down (-1). Null as long as nobody has clicked a heading: the list then goes by part number. */
 let sortOrder: { column: number; numeric: boolean; direction: number } | null = null
 
 const inOrder = (found: Product[]): Product[] =>

@@ -33,8 +33,8 @@ export async function writeLists(
 }
 
 /**
- * Whether a price list is marked as one with spiffs. It is if the workbook has a spiff on it. A list that is marked already keeps the mark if the
- * workbook leaves its spiffs on file as they are. Without spiffs on file, it keeps the mark if its tab has a column that waits for them.
+ * Whether a price list is to be marked as one with spiffs (`oem`). It is if the workbook has a spiff for it. A list that has the mark already keeps
+ * it if the workbook leaves any of its spiffs as it is on file or, without any on file, if the workbook has a blank column for spiffs.
  */
 function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
   const spiffsRead = [...members.values()].flatMap(({ advi, tech }) => [advi, tech])

@@ -72,7 +72,7 @@ export function unchangedKits(
       const isUnread = product.contains_raw === undefined
       // A kit without contents has lost them to an import that broke off, and gets them again.
       const isSaidAgain = product.contains_raw === known.contains_raw && (rows.length > 0 || !known.is_kit)
-      // If the workbook's words for the contents name no part, the kit contents on file stay: somebody has put them together.
+      // If the workbook's words for the contents name no part, the kit contents on file stay, because somebody has entered them by hand.
       const isUnclear = !!product.contains_raw && !product.is_kit && rows.length > 0
       return isUnread || isSaidAgain || isUnclear || product.contains_raw === containsOf(known, rows)
         ? [[known.part_no, rows]]

@@ -13,7 +13,7 @@ export interface Sheet {
 export interface Tab {
   /** The tab's name as the workbook spells it. */
   raw: string
-  /** The price list's name. */
+  /** The name of the price list that the tab is for, or else the tab's own. */
   name: string
   /**
    * `off`: somebody has unticked the tab. `history`: it is for an earlier year. `oem`: it is the tab "OEM Master". `skipped`: it has no part numbers.
@@ -75,8 +75,8 @@ const isPart = (heading: string | undefined) => HDR.part_no.test(heading ?? '')
 
 /**
  * Repeats the text of merged cells. A cell that is merged over the rows of several parts holds for each of them. If a heading is merged over several
- * columns, all but the first get "…", because a column with a blank heading counts as descriptions. Only the columns beside the part numbers keep
- * their blank heading, if no other heading names the descriptions.
+ * columns, all but the first get "…", because a column with a blank heading counts as descriptions. But if the heading of the part numbers is merged,
+ * and no other heading names the descriptions, the columns beside the part numbers stay blank: the descriptions are there.
  */
 export function spreadMerged(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[][] {
   const { headings, from } = headingsOf(rows)
@@ -94,7 +94,7 @@ function widthOf(headings: string[]): number {
   const first = headings.findIndex(isPart)
   /** The column in which the same headings begin again; -1 if they don't. */
   const again = headings.findIndex((heading, i) => i > first && first >= 0 && heading === headings[first])
-  /** Each heading of the first list, with the one at the same place of the next list. */
+  /** The headings of the first list, each with the one in its place if another list begins at `again`. */
   const own = headings.slice(first, again).map((heading, i) => [heading, headings[again + i]])
   const isAnother =
     again > 0 && own.filter(([heading]) => heading).length > 1 && own.every(([one, other = '']) => one === other)

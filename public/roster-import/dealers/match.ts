@@ -64,7 +64,7 @@ export function autoMatch(label: string, accounts: Named[]): string | null {
   return only && !others.length ? only.id : null
 }
 
-/** What the rep has chosen for each dealership, by its key: the id of a store, `skip` to leave its people out, or nothing. */
+/** What the rep has chosen for each dealership, by its `dealerKey`: the id of a store, `skip` to leave its people out, or nothing. */
 export type DealerChoices = Record<string, string>
 
 /**

@@ -1,4 +1,4 @@
-// The button "Apply" adds the people whom the stores lack, and fills in what is blank about the others.
+// The button "Apply" adds the people who were paid and whom the stores lack, and fills in what is blank about the others.
 import { guardUnsavedWork, refocus, tell } from '../../page/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { readTerritory, useTerritory } from '../load.ts'
@@ -14,12 +14,12 @@ interface Written {
   added: string[]
   /** How many people had their blanks filled in. */
   filled: number
-  /** How many people this login may not change. */
+  /** How many people the signed-in person may not change. */
   refused: number
 }
 
 /**
- * Ticks in the plan, which was just made anew, what the rep had ticked in the old one. Somebody who was to be filled in, and would now be added, is
+ * Ticks again what the rep had ticked before the stores were read anew. Somebody whose blanks were to be filled in, and who would now be added, is
  * left out: a colleague has taken them off the store's list.
  */
 function tickAgain(tickedBefore: Map<string, PlanEntry>): void {
@@ -56,7 +56,7 @@ async function writeAll(adds: PlanEntry[], fills: PlanEntry[], written: Written)
 
 async function apply(): Promise<void> {
   const territoryId = page.TERR!
-  // What the rep has ticked, by the entries' keys.
+  // The entries that the rep has ticked, by their keys.
   const tickedBefore = new Map([...ticked('add'), ...ticked('fill')].map(entry => [entry.key, entry]))
   tell('applyMsg', 'Checking the accounts again…', 'busy')
   // The stores and their people, as they are just before the import writes.

@@ -4,7 +4,7 @@ import { fillsOf, rosterColumns, type Blank, type Person, type PlanEntry } from 
 
 const table = () => client.from('rn_account_employees')
 
-/** Writes only what is still blank: somebody may be filling it in on another device. Answers whether this login may change the person. */
+/** Fills in only what is still blank: somebody may do so on another device, too. Answers false if the signed-in person may not change `row`. */
 export async function fillIn({ person }: PlanEntry, row: Person): Promise<boolean> {
   const fills = fillsOf(row, person.data)
   // oxlint-disable-next-line fieldhand/one-way -- fills in what is blank
@@ -26,7 +26,7 @@ export async function fillIn({ person }: PlanEntry, row: Person): Promise<boolea
 
   const now = await table().select(rosterColumns).eq('id', row.id).maybeSingle()
   if (now.error) throw new Error(now.error.message)
-  // What is blank on file after the attempt to fill it in. If that is the same as before, this login may not change the person.
+  // What is blank on file after the attempt to fill it in. If that is the same as before, the signed-in person may not change it.
   const stillBlank = now.data && !now.data.retired_at ? fillsOf(now.data, person.data) : {}
   if (!Object.keys(stillBlank).length) return true
   return JSON.stringify(stillBlank) !== JSON.stringify(fills) && fillIn({ person } as PlanEntry, now.data!)

@@ -37,13 +37,14 @@ const blankFields = Object.keys(BLANKS) as Blank[]
 type Fills = Partial<Record<Blank, string>>
 
 /**
- * What the import does with a person. `differs`: another payout account is on file. `other`: another payment to the same person counts in place of
- * this one. `unclear`: several people at the store may be this person.
+ * What the import does with a person. It leaves the person alone if nothing can be filled in (`none`), the store has taken them off (`retired`),
+ * another payout account is on file (`differs`), another payment to them counts in place of this one (`other`), or several people at the store may be
+ * meant (`unclear`).
  */
 export type Act = 'add' | 'fill' | 'none' | 'retired' | 'differs' | 'other' | 'unclear'
 
 export interface PlanEntry {
-  /** Made from the store's id and the person's key, so that an entry has the same key whenever the plan is made anew. */
+  /** Made from the store's id and the key of the `PaidPerson`, so that an entry has the same key whenever the plan is made anew. */
   key: string
   /** The store's id. */
   account: string
@@ -61,7 +62,7 @@ export interface PlanEntry {
   kind: Kind
 }
 
-/** The rep's own choices for entries of the plan, by the entry's key: whether it is ticked, and what somebody new is added as. */
+/** What the rep has chosen for people in the import, by the entry's key: whether it is ticked, and what somebody new is added as. */
 export type PlanChoices = Map<string, { on?: boolean; kind?: Kind }>
 
 /** Whether the import would write something for this person. */
@@ -99,7 +100,7 @@ function actOf({ acct }: PaidPerson, rows: Person[], fills: Fills): Act {
   return Object.keys(fills).length ? 'fill' : 'none'
 }
 
-/** An entry of the plan, before the rep's own choices are put into it. */
+/** What the import would do with a person at a store, before the rep's own choices are put into it. */
 type UntickedEntry = Omit<PlanEntry, 'on' | 'kind'>
 
 /** Which of somebody's payments counts: one with a payout account before one without, then the later one. */
@@ -118,20 +119,20 @@ function isOutdone(one: UntickedEntry, all: UntickedEntry[]): boolean {
   return all.some(other => other !== one && isSame(other) && paymentRank(other.person) > paymentRank(one.person))
 }
 
-/** What a plan is made from, besides the people who were paid. */
+/** What `planOf` needs, besides the people who were paid. */
 interface PlanInputs {
   accounts: Account[]
   /** The people on file at the territory's stores. */
   roster: Person[]
   /** Which store each dealership is, as the rep has chosen. */
   choices: DealerChoices
-  /** What the rep has chosen in earlier plans. */
+  /** What the rep has chosen so far, by the entries' keys. */
   kept: PlanChoices
   /** What new people are added as, unless the rep has chosen otherwise for somebody. */
   kind: Kind
 }
 
-/** Makes the plan: an entry for each store and each person who was paid there. */
+/** Works out what the import would do: an entry for each store and each person who was paid there. */
 export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, kind }: PlanInputs): PlanEntry[] {
   // The people on file, by their store's id.
   const rosterOf = grouped(roster, ({ account_id }) => account_id)

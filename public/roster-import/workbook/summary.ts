@@ -34,8 +34,9 @@ function question({ above, below }: NonNullable<PaidSummary['unclear']>): Markup
 function drawSummary(): void {
   const { file, tabs } = page.BOOK!
   const paid = page.PAID!
-  // `ssns`, `undated`: how many payments have a social security number, or no date. `others`, `returned`: the names on payments with something else
-  // in place of the payout account, and on those that have come back.
+  // `ssns`, `undated`: how many payments have a social security number, or no date. `others`, `returned`: the names on payments whose payout account
+  // can't be one, and on those that have come back. `unclear`: the names on all payments, if the sheet doesn't tell which have come back. `unread`:
+  // dates and amounts that can't be read.
   const { ssns, others, returned, unclear, undated, unread } = paid
   draw(
     $('saidBody'),

@@ -71,7 +71,7 @@ export function tabOf(name: string, rows: Cell[][]): Tab {
   return {
     name,
     kind,
-    // Amounts are not listed: they only tell what the tab is for, and which payments have come back.
+    // The page doesn't name the amounts among the fields: they only tell what the tab is for, and which payments have come back.
     fields: [...columns.keys()].filter(field => field !== 'amount'),
     skipped: rows[headerRow]!.filter(isSecret).map(tidy),
     lines: rows

@@ -129,7 +129,7 @@ export function parseCard(book: WorkBook): CardReading {
     email: firstText(person(cell(infoRows, emailRows[place] ?? 0, 2)), person(cell(setUpRows, 3 + place, 8))),
   })
   const [service, parts, accounting] = [contact(0), contact(1), contact(2)]
-  // On some templates this cell doesn't name a price list, but the store's own software.
+  // The price list. On some templates, this cell names the store's own software instead, and doesn't count.
   const list = cell(setUpRows, 10, 8)
 
   return {

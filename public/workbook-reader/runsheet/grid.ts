@@ -234,8 +234,8 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     // Somebody may have inserted a row or two between the call's counts and its fills, the quantities that were put onto the shelf.
     const lined = [next, next + 1, next + 2].find(each => hasFigures(each) || isOther(each)) ?? next
     const isNoted = rows.slice(row, lined - 1).some(between => between.some(isWord))
-    // The row that was found (`lined`) may hold the counts of another call, one without a date, and not what this call put onto the shelf. What that
-    // other call put there would then be on the next row.
+    // The row `lined` may hold the counts of another call, one without a date, instead of this call's fills. The row below it then has the fills of
+    // that other call.
     const isAlone = !hasFigures(lined + 1) && (isNoted || (hasFigures(lined + 2) && !isDated(lined + 2)))
     return !isOther(lined) && !isSummed(lined) && (isDated(lined + 1) || isAlone) ? lined : next
   }

@@ -25,7 +25,7 @@ interface PricingRow {
 /** What was read from the "Pricing" tab. */
 export interface Pricing {
   ok: true
-  /** The rows of the "Pricing" tab by the parts' keys, in the order in which they stand there. */
+  /** The rows of the "Pricing" tab by the parts' keys (`KeyOf`), in the order in which they stand there. */
   byPart: Map<string, PricingRow>
   /** Parts that are listed more than once: only their first row counts. */
   repeats: string[]

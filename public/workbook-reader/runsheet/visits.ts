@@ -47,7 +47,7 @@ export interface Visits {
   aside: string[]
   /** Sentences about further tabs: which calls they have added, and which calls they have with other figures. */
   tabs: string[]
-  /** Counted and filled quantities that can't be read, by row. */
+  /** Quantities, counted or put onto the shelf, that can't be read, by row. */
   unread: string[]
 }
 
@@ -183,8 +183,8 @@ function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
   /** Whether both tabs have calls in this call's week. */
   const isKept = (call: CardVisit) => weeks.includes(weekOf(call))
   // The other tab may be an older copy. Then, between the first and the last week that both tabs have, a call that only the copy has isn't added: it
-  // was corrected or taken off on the first tab. But if the first tab lacks the weeks of at least half of the copy's calls there, somebody has made
-  // room for new ones, and the old calls are added.
+  // was corrected or taken off on the first tab. But if the first tab lacks the weeks of at least half of the copy's calls in that time, people have
+  // taken off old weeks to make room, and the calls of these weeks are added.
   const isCleared = more.filter(isKept).length * 2 <= more.filter(isBetween).length
   const isKnown = (call: CardVisit) => isAmong(there)(call) || (isCleared ? isKept(call) : isBetween(call))
   /** The calls of the other tab that are added. */

@@ -161,7 +161,7 @@ async function writeMachines(rows: MachineRow[]): Promise<string | null> {
   // The machines that are on file after the write; a text says why they can't be read.
   const there = await readMachinesOnFile(rows)
   if (typeof there === 'string') return there
-  // Rows that this login may not write can be left out without an error, so the machines on file are read again.
+  // Rows that the signed-in person may not write can be left out without an error, so the machines on file are read again.
   return rows.every(({ id }) => there.has(id)) ? null : 'this login may not write these machines'
 }
 

@@ -14,7 +14,7 @@ export interface EquipmentReview {
   notes: string[]
   /** The workbook's tabs, each with its machines and the accounts that they go to. */
   rows: MatchedTab[]
-  /** The ids of the machines that this page has sent. */
+  /** The ids of the machines that this page has sent to the database. */
   sent: Set<string>
 }
 

@@ -77,7 +77,7 @@ async function sayPricing(): Promise<void> {
   if (!$('agreeCostNote').textContent) tell('agreeCostNote', words, 'busy')
 }
 
-/** Whether the distributor has written an agreement for the store's state. If not, the card says so, and none can be made. */
+/** Whether the distributor has written an agreement for the store's state. If not, the Equipment card says so, and none can be made. */
 async function hasWording(): Promise<boolean> {
   const state = settingsOf(page.CURRENT?.id)?.state?.trim().toUpperCase()
   if (!state) {
@@ -98,7 +98,7 @@ async function hasWording(): Promise<boolean> {
   return !!data
 }
 
-/** Opens the form, if an agreement can be made for this store. */
+/** Opens the form for a new agreement, if one can be made for this store. */
 async function startAgreement(): Promise<void> {
   const accountId = equipment.EQUIP_FOR
   eqSay('Looking up the agreement wording...', 'busy')

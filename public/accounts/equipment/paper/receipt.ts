@@ -41,7 +41,7 @@ const machineBlock = (machine: Machine) => html`<section data-id="${machine.id}"
   </div>
 </section>`
 
-/** Opens the form with all machines that are lent to the store. */
+/** Opens the form for machines that are collected. It lists all that are lent to the store. */
 async function startReturn(): Promise<void> {
   const accountId = equipment.EQUIP_FOR
   if (!(await mayOpenNew('receipts')) || !isOpen(accountId)) return

@@ -46,7 +46,7 @@ const lineOf = (machine: Machine) => ({
 /** Shows an agreement or receipt as it is now, with a message below. */
 export async function showPaper(kind: PaperKind, paper: MachinePaper, words = ''): Promise<void> {
   const { dist: distributor, error } = await equipDistributor()
-  // Nobody signs for a distributor whose name could not be read.
+  // Without the distributor's name, the sheet isn't shown, because somebody might sign it.
   if (error) return eqSay(`Could not read the letterhead: ${error}`)
   const date = 'return_date' in paper ? paper.return_date : paper.agreement_date
   const lines = [...machinesOn(kind, paper), ...undoneReturns(paper)].map(lineOf)
@@ -85,7 +85,7 @@ async function printPaper(): Promise<void> {
   if (!paper) return
   window.print()
   const now = new Date().toISOString()
-  // Only a draft becomes "issued". A paper that was printed or signed before stays as it is.
+  // Only a draft becomes "issued". An agreement or receipt that was printed or signed before stays as it is.
   const answer = await tableOf(kind)
     .update({ status: 'issued', printed_at: now, updated_at: now })
     .eq('id', paper.id)

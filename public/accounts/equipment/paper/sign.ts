@@ -73,7 +73,7 @@ async function saveSignature(signing: Signing, ink: object): Promise<string | nu
   const EXPIRED = 'Your sign-in has expired. Sign out and back in, then sign again — nothing was saved.'
   if (!(await client.auth.getSession()).data.session) return EXPIRED
   const { paper, seenMachines, kind } = signing
-  // `data`: whether the signature was taken, and the store's machines and papers as they are now.
+  // `data`: whether the signature was taken, and the store's machines, agreements and receipts as they are now.
   const { data, error } = await client.rpc('rn_equipment_sign', {
     p_paper: paper.id,
     p_seen: seenMachines as never,
