@@ -37,8 +37,8 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   // The first day that counts in this period.
   const [first] = filedWithin(period)
   const dayBefore = rnAddDays(first, -1)
-  // `sheets`: the territory's sheets from `dayBefore` on, and earlier ones whose expenses a week from `first` on has claimed. `items`: the receipts
-  // on all these sheets.
+  // `sheets`: the territory's sheets from `dayBefore` on, and earlier ones whose expenses count on the sheet of a week that ends on `first` or later.
+  // `items`: the receipts on all these sheets.
   const [sheets, items] = await Promise.all([
     client
       .from('rn_week_checkins')

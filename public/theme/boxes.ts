@@ -1,4 +1,5 @@
-// A search box selects its text when it takes the focus. On touch screens, scripts can't open the keyboard for a box that nobody has tapped.
+// A search box selects its text when it takes the focus. On touch screens, `focus()` does nothing for a box that would open the keyboard, unless
+// somebody has just tapped that box.
 
 const isSearch = (box: EventTarget | null): box is HTMLInputElement =>
   box instanceof HTMLInputElement &&

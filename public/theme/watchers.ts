@@ -4,7 +4,7 @@ import { isOwnEntry } from './history.ts'
 /** How long an element keeps the class that moves it: the slide and a little more. */
 const CLASS_MS = 270
 
-/** Runs `step` so many milliseconds after the window's load event: the page may be painted only after that event. */
+/** Runs `step` so many milliseconds after the window's load event, because the page is sometimes not painted before it. */
 export function afterLoad(ms: number, step: () => void): void {
   if (document.readyState === 'complete') setTimeout(step, ms)
   else addEventListener('load', () => setTimeout(step, ms))

@@ -73,7 +73,7 @@ export function keepPricing({
   isWhole,
   isOld,
 }: Awaited<ReturnType<typeof readPricing>>): void {
-  // Without signal the device's copy may lack parts that joined the shelf after it was made. Their prices stay as the sheet has shown them.
+  // Without signal, prices come from the device's copy of them. Parts that joined the shelf after it was made keep the prices that `page` has.
   const keepsOld = isOld && PRICES_ACC === account
   page.ACCT_DELIVERS = !!settings?.is_delivery
   LIST = settings?.price_list_id ?? null

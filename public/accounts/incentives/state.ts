@@ -361,6 +361,6 @@ export function paymentsOf(group: CountedGroup): (person: string, column: Column
   }
 }
 
-/** How counts in this column are paid, as the account is set today. */
+/** Whether people get the money for what this column counts by card or in cash, as the account is set today. */
 export const colMethod = (column: Column, group: CountedGroup): 'card' | 'cash' =>
   payOf(group) ?? (isCounted(column) && rateRow(column.kind, column.colour)?.method === 'cash' ? 'cash' : 'card')

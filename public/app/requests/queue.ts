@@ -18,7 +18,7 @@ export const queue = {
   gone: {} as Record<string, string>,
   /** The error, if the requests that wait for a decision could not be read last time. */
   waitingUnread: null as ReadError,
-  /** The error, if the latest requests of some kind could not be read last time. */
+  /** The error, if the latest requests of some kind, waiting or decided (`byKind`), could not be read last time. */
   decidedUnread: null as ReadError,
 }
 

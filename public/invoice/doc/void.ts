@@ -81,7 +81,10 @@ async function signedOrPaid(open: Sibling[]): Promise<string[] | string> {
   })
 }
 
-/** The question before a document is voided. `agreed`: says which of the call's other open documents are signed or paid for. */
+/**
+ * The question before a document is voided. `agreed`: a sentence for each of the call's other open documents that is signed or paid for. `carry`:
+ * whether the rep takes over the delivery.
+ */
 function voidQuestion({ doc, open, signed }: ToVoid, agreed: string[], carry: boolean): string {
   const word = rnKindWord(doc.kind)
   /** The end of the sentence that says that the void document is kept. */

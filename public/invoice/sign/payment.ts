@@ -31,7 +31,7 @@ let PAY_PICK: { choice: Choice | null } | null = null
 let DUES: Due[] = []
 /** The total of the invoices that are signed for. If there are none, the total of the document on screen. */
 let total = 0
-/** Earlier payments for the invoices, except those that can still be corrected, and money from void documents that pays for the invoices now. */
+/** Earlier payments that can't be corrected any more, and money from void documents that pays for the invoices now. */
 let BEFORE: TakenPayment[] = []
 /** The invoices for which money from void documents is more than enough, each with the credit that remains. */
 let OVER: Terms['over'] = []

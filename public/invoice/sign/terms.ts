@@ -29,7 +29,7 @@ export interface Terms {
   shop: { last: string | null } | null
   /** The invoices that the store signs for, with what is due on each. */
   dues: Due[]
-  /** Earlier payments for the invoices, except those that can still be corrected, and money from void documents that pays for the invoices now. */
+  /** Earlier payments that can't be corrected any more, and money from void documents that pays for the invoices now. */
   before: TakenPayment[]
   /** Invoices for which money from void documents is more than enough, each with the credit that remains. */
   over: [invoice: string, credit: number][]

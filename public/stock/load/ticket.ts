@@ -25,7 +25,7 @@ export interface Load {
 export interface LoadLine {
   id: string
   part_no: string
-  /** The quantities behind a proposed line: ordered, expected, on the van, lacking. They are not saved with the ticket. */
+  /** Units behind a proposed line: ordered by stores, expected for the calls ahead, on the van, lacking. They are not saved with the ticket. */
   demand: number | null
   forecast: number | null
   have: number | null

@@ -138,7 +138,7 @@ export function docGroupsOf(lines: DocLine[], { st, prodBy }: Pick<PaperInputs, 
   }
   // The kinds of written-off goods among these lines that need an invoice of their own.
   const kinds = new Set(sold.flatMap(line => separateKind(line) ?? []))
-  // One document for each kind. Those without lines are left out below.
+  // An invoice, another one for each of `kinds`, an OEM slip and a credit memo. Those without lines are left out below.
   const groups: DocGroup[] = [
     { kind: 'product', lines: sold.filter(line => !separateKind(line)) },
     ...[...kinds].map(product_kind => ({

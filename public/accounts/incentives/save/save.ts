@@ -40,7 +40,7 @@ type SaveAnswer = Week & { moved: boolean; elsewhere?: Line[] }
 const idsOf = (lines: { id: string }[]) => lines.map(({ id }) => id)
 const totalWords = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) => paid)))
 
-/** The ids of payouts of an earlier grid that somebody has chosen to keep. Nobody is asked about them again. */
+/** Ids of payouts from columns that the incentive grid no longer has, and that somebody chose to keep. Nobody is asked about them again. */
 const keptOnPurpose = new Set<string>()
 
 /**
