@@ -77,10 +77,10 @@ export const page = {
 }
 
 /**
- * The changes that the page reacts to. `hand`: the stock on hand, or its levels, were read again. `waiting`: loads, transfers or orders that wait for
- * this van or warehouse may have changed.
+ * The changes that the page reacts to. `hand`: the stock on hand, or its levels, were read again. `levels`: the stock levels have come from the
+ * server. `waiting`: loads, transfers or orders that wait for this van or warehouse may have changed.
  */
-export const { changed, whenChanged } = changes<'hand' | 'waiting'>()
+export const { changed, whenChanged } = changes<'hand' | 'levels' | 'waiting'>()
 
 /** Whether the person who is signed in may set the van's stock levels. */
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)

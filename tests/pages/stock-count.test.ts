@@ -420,6 +420,27 @@ test('a stock level whose save got no answer is not said to have failed, and the
   expect([await stockLevel('A').inputValue(), await levelsOnFile()]).toEqual(['12', ['A 12', 'B 2']])
 })
 
+test('stock levels typed without signal are named once there is signal, with their figures', async () => {
+  await openWithoutLevels()
+  await readAgain()
+  await settles(() => stockLevel('A').inputValue()).toBe('5')
+  await site.line.cut()
+  for (const [part, typed] of [
+    ['A', '12'],
+    ['B', ''],
+  ] as const) {
+    await stockLevel(part).fill(typed)
+    await stockLevel(part).press('Enter')
+    await settles(() => words('#handSub')).toContain('No answer, so it may or may not have been done.')
+  }
+  await page.locator('#handTitle').click()
+  await site.line.mend()
+  await settles(() => words('#handSub')).toContain(
+    'There was no signal, so these stock levels are not saved: A (12), B (none).',
+  )
+  expect([await stockLevel('A').inputValue(), await levelsOnFile()]).toEqual(['5', ['A 5', 'B 2']])
+})
+
 test.each([
   ['another one', '15', ['15.000']],
   ['none', '', []],

@@ -4,9 +4,11 @@ import { client, numberIn, refusal, wireGridKeys, withButtonOff } from '../../pa
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
-import { page } from '../state.ts'
+import { page, whenChanged } from '../state.ts'
 import { catchUp, renderHand, SAVING } from './list.ts'
 import { outdateHand, readHand, readHandLater } from './read.ts'
+
+const UNREAD_WORDS = 'Could not read the stock'
 
 /** Shows a message after the line that explains the list. */
 function say(words: string, isGood: boolean): void {
@@ -38,19 +40,35 @@ function rowFor(part_no: string, par: number | null) {
 /** What a person reads if somebody else has set another stock level. */
 const sayValue: SayValue = (_, stands, { part_no }) => sayValueNow(`the stock level for ${String(part_no)}`, stands)
 
+/** The stock levels whose save got no answer, by normalized part number. Null removes the level. */
+const unanswered = new Map<string, { part: string; par: number | null }>()
+
+/** Runs when the stock levels have been read: says which of those without an answer are not on file, with the figure that was typed. */
+function sayUnsaved(): void {
+  const said = $('handSub').querySelector('.said')
+  if (said?.textContent === NO_ANSWER || said?.textContent.startsWith(UNREAD_WORDS)) said.remove()
+  const unsaved = [...unanswered].filter(([key, { par }]) => tidy(page.PAR.get(key)?.par) !== tidy(par))
+  unanswered.clear()
+  if (!unsaved.length) return
+  const figures = unsaved.map(([, { part, par }]) => `${part} (${par === null ? 'none' : tidy(par)})`).join(', ')
+  say(`There was no signal, so these stock levels are not saved: ${figures}.`, false)
+}
+
 /** Saves a stock level. Answers whether somebody else has set another one meanwhile: then nothing is saved. */
 async function writeLevel(part: string, par: number | null): Promise<boolean> {
   const answer = await saveRows(client, 'rn_van_par', [rowFor(part, par)], sayValue, TYPE_AGAIN)
   // Stock levels are saved without a Save button. So if somebody else has set another one first, the box shows theirs, and the rep can type over it.
   if (answer.others) noteLevel(part, answer.others[0]!.stands as number | null)
   const why = refusal(answer, 0)
-  if (!tellsOutcome(answer)) {
+  if (!answer.status) {
     // The level may have been saved all the same. A reading that is under way may be older than that, so it is repeated.
+    unanswered.set(keyOf(part), { part, par })
     outdateHand()
     readHandLater()
     say(NO_ANSWER, false)
   } else if (why) say(`Could not save the stock level: ${why}`, false)
   else {
+    unanswered.delete(keyOf(part))
     noteLevel(part, par)
     say(par === null ? `No stock level on ${part} now.` : `Stock level for ${part} is ${tidy(par)}.`, true)
   }
@@ -93,7 +111,7 @@ async function setLevelsFromStock(): Promise<void> {
   await Promise.all(lastWrites.values())
   // The stock is read again first, because the levels are set to what is on board now.
   const why = await readHand()
-  if (why) return say(`Could not read the stock: ${why}`, false)
+  if (why) return say(`${UNREAD_WORDS}: ${why}`, false)
   const aboard = page.HAND.filter(({ on_hand }) => on_hand > 0)
   if (!aboard.length) return
   const alreadySet = aboard.filter(({ part_no }) => page.PAR.has(keyOf(part_no))).length
@@ -121,6 +139,7 @@ async function setLevelsFromStock(): Promise<void> {
 
 export function wireLevels(): void {
   const rows = $('handRows')
+  whenChanged(['levels'], sayUnsaved)
   wireGridKeys(rows, { onDone: saveTyped })
   // Runs after `saveTyped`, so that the redrawn list shows what was typed. While somebody goes on to the next box, the list isn't redrawn.
   rows.addEventListener('focusout', ({ relatedTarget }) => {

@@ -1,5 +1,4 @@
 // Draws the list of what the van or the warehouse has in stock.
-import { NO_ANSWER } from '../../data/index.ts'
 import { afterPress, boxOf, drawRows, tellSum } from '../../page/index.ts'
 import { rnIsoOf, rnKeypad, sum } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
@@ -105,9 +104,6 @@ export const catchUp = (): void =>
 export function wireHand(): void {
   whenChanged(['hand'], () => {
     isBehind = true
-    // If a save got no answer, the stock as it was just read shows what became of it.
-    const said = $('handSub').querySelector('.said')
-    if (!page.UNREAD && said?.textContent === NO_ANSWER) said.remove()
     catchUp()
   })
   $('handQ').addEventListener('input', renderHand)

@@ -54,6 +54,7 @@ const load = newest(
       page.VANQTY = new Map([...all].map(([key, { on_hand }]) => [key, on_hand]))
     }
     if (levels && !levels.error) page.PAR = new Map(levels.data.map(level => [keyOf(level.part_no), level]))
+    if (levels && isLive(levels)) await changed('levels')
     await changed('hand')
     return !page.UNREAD
   },
