@@ -59,8 +59,8 @@ let DRAFT_T: number | undefined
 /** Whether typing writes a draft. Not while a call is being opened: the page fills the boxes itself then. */
 let DRAFT_ARMED = false
 /**
- * The draft that this sheet has written or restored (`text`), its time (`at`), and how the sheet read then (`sheet`). The draft on the device may be
- * another tab's.
+ * The draft that this sheet has written or restored (`text`), its time (`at`), and the sheet of that moment (`sheet`, by `draftSnapshot`). The draft on
+ * the device may be another tab's.
  */
 let DRAFT_OWN: { at: string; sheet: string; text: string } | null = null
 /** The sheet (`sheetSnapshot`) as it was last opened or saved. */
@@ -76,6 +76,9 @@ export const sheetSnapshot = (): string =>
     boxOf('visitNotes').value,
     page.LINES.map(line => [line.part_no, figuresOf(line), line.deactivate]),
   ])
+
+/** What a draft would hold, as text to compare: the sheet, and which of its orders the page itself has filled in. */
+const draftSnapshot = (): string => `${sheetSnapshot()} ${page.LINES.map(({ arrivedFill }) => arrivedFill || 0).join()}`
 
 /** Notes the sheet as it was saved (`sheetSnapshot`). With any other text, such as `restored`, the sheet counts as changed from now on. */
 export const markSheetSaved = (as = sheetSnapshot()): void => {
@@ -105,7 +108,7 @@ function writeDraft(): void {
   if (!sheetChanged()) return deleteIfSame(account.id, DRAFT_OWN?.at)
   // If nothing was typed since the last draft, that one keeps its time. With a new time, yesterday's counts would pass for today's, and older
   // figures would replace those that another tab has saved since.
-  const sheet = sheetSnapshot()
+  const sheet = draftSnapshot()
   if (DRAFT_OWN?.sheet === sheet && device.isStored(keyFor(account.id))) return
   const job = buildJob(account, visit, page.LINES, visit.status)
   const filled = Object.fromEntries(page.LINES.flatMap(line => (line.arrivedFill ? [[line.id, line.arrivedFill]] : [])))
@@ -262,7 +265,7 @@ export function restoreDraft(draft: Draft, visit: Visit, lines: Line[], held?: V
 /** Notes that the sheet shows a restored draft. It counts as unsaved work until the next save, even without another change. */
 export function markRestored({ at }: Restored): void {
   const text = device.read(keyFor(page.VISIT!.account_id)) ?? ''
-  DRAFT_OWN = { at, sheet: sheetSnapshot(), text }
+  DRAFT_OWN = { at, sheet: draftSnapshot(), text }
   markSheetSaved('restored')
 }
 

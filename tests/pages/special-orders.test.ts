@@ -554,6 +554,16 @@ test.each([
     },
   ],
   [
+    'it is requested, where the rep has typed the same number, and that came back with a draft',
+    2,
+    async (page: Page) => {
+      await page.getByLabel('Order of S').fill('5')
+      await billElsewhere()
+      await page.reload()
+      await settles(() => words(page, '#sheetMsg')).toMatch(/never saved/)
+    },
+  ],
+  [
     'it is requested, where that was saved',
     2,
     async (page: Page) => {
