@@ -115,7 +115,7 @@ function sideOf({ amount }: Line): Side | 'unread' | null {
 
 /** Words in place of an amount, or beside it, which say that the payment has come back. */
 const returnedWords =
-  /back|bounce|cancel|declin|denied|fail|not paid|nsf|refund|refus|reject|return|revers|stop|unpaid|void/i
+  /back|bounce|cancel|declin|denied|fail|not paid|\bnsf\b|refund|refus|reject|return|revers|stop|unpaid|void/i
 
 /**
  * The payments on a tab. If none of its amounts can be read, for instance because the column says how people were paid, amounts count as blank there.

@@ -159,7 +159,7 @@ test('where most may have come back nobody is taken for paid, until somebody say
 
 test.each<[what: string, ...amounts: Cell[]]>([
   ['formulas without results', { error: UNANSWERED }, { error: '#REF!' }],
-  ['ways to pay', 'ACH', 'Check'],
+  ['ways to pay', 'ACH', 'Bank transfer'],
   ['words of the bank', '25.00 CR', '8.00 CR'],
 ])('a column of amounts that nobody can read leaves out only those that say so: %s', (_, first, second) => {
   const day = '7/1/2026'
