@@ -651,6 +651,8 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   await send(birch).click()
   // The date that the tablet's clock gave the call is still to come, so only today can be chosen.
   await settles(() => page.locator('#askBtns button').allInnerTexts()).toEqual(['Not now', `Today, ${right}`])
+  // One more Enter dates nothing anew.
+  expect(await page.locator('#askBtns :focus').innerText()).toBe('Not now')
   await page.locator('#mAsk').getByText(`Today, ${right}`).click()
   await settles(() => page.locator('#heldList li').count()).toBe(2)
   // Nobody answers the question about the last call. After three days it goes by itself, with the likeliest date.

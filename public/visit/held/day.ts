@@ -32,7 +32,7 @@ export async function askDay(job: Job, paper?: HeldDocuments): Promise<boolean> 
     const day = await askChoice(
       title,
       html`<p>${asksDay ? dated : "This device's clock was wrong then."}</p>${asksTime && time}<p class="msg">${missing}</p>`,
-      [...days].map(one => ({ answer: one, words: one === today ? `Today, ${mdOf(one)}` : mdOf(one), costs: true })),
+      [...days].map(one => ({ answer: one, words: one === today ? `Today, ${mdOf(one)}` : mdOf(one), isCostly: true })),
       'Not now',
     )
     if (!day) return false
