@@ -1,6 +1,7 @@
 // Writes calls and their paper to the backend, straight from the screen or after they were held. Every row has an id made on the device, and every
 // step first asks what exists or names the state it starts from. So a job can be sent any number of times, or cut off anywhere, and the same rows
 // land.
+import { idFor } from '../theme/index.ts'
 import { rnTrueNow } from './clock.ts'
 import { clashesOf, mergedIntoNewer, momentAfter, type Clash, type KnownCall } from './merge.ts'
 import type { Followed, Raise, Raised } from './raise.ts'
@@ -235,23 +236,29 @@ async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, re
 }
 
 /**
- * The job with an id for each of its lines. Up to version 1.3.0, a part in two spellings could be held as two lines with one id. The database refuses
- * these, so the call would never be sent. The held job itself stays as it is: by that, the outbox knows that it was sent.
+ * The lines with separate ids in `column`. Up to version 1.3.0, a part in two spellings could be held as two lines with one id, on the call and on its
+ * paper. The database refuses these, so they would never be sent. The held job itself stays as it is: by that, the outbox knows that it was sent. The
+ * new ids follow from the old one, so the paper names the lines of its call, and a second send makes no others.
  */
-function withSeparateLines(job: VisitJob): VisitJob {
-  const ids = new Set<string>()
-  const rows = job.rows.map(row => {
-    const own = ids.has(row.id) ? { ...row, id: crypto.randomUUID() } : row
-    ids.add(own.id)
-    return own
+function withSeparateIds<Column extends string, Line extends { [column in Column]?: string | null }>(
+  lines: Line[],
+  column: Column,
+): Line[] {
+  /** How many lines had an id so far. */
+  const times = new Map<string, number>()
+  return lines.map(line => {
+    const id = line[column]
+    if (!id) return line
+    const before = times.get(id) ?? 0
+    times.set(id, before + 1)
+    return before ? { ...line, [column]: idFor(`${id} ${before}`) } : line
   })
-  return { ...job, rows }
 }
 
 /** Saves a call. What somebody else has saved since it was opened stays, and the changes made here are applied to that. */
 async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise<CallMerged> {
   const send = () => {
-    job = withSeparateLines(job)
+    job = { ...job, rows: withSeparateIds(job.rows, 'id') }
     return raise ? saveAndRaise(client, job, raise) : saveCall(client, job)
   }
   let answer = await send()
@@ -350,7 +357,11 @@ export async function sendDocuments(
   { visitId, docs = [], pay = null, seal }: DocumentsJob,
 ): Promise<DocumentsSent | NoAnswer | Refused> {
   const outcome = await outcomeOf<DocumentsSent>(async () => {
-    const p_docs = docs.map(doc => ({ ...doc, payment: doc.payment ?? nothingPaid(doc, pay) }))
+    const p_docs = docs.map(doc => ({
+      ...doc,
+      lines: withSeparateIds(withSeparateIds(doc.lines, 'id'), 'visit_line_id'),
+      payment: doc.payment ?? nothingPaid(doc, pay),
+    }))
     const answer = await answerOrStop(
       rnUnansweredPaper.send(
         visitId,

@@ -1,10 +1,11 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aRow, aVan, type Row } from '../backend/make.ts'
+import { aCall, aGrant, aRow, aVan, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
+import { signOnPaper } from './held.ts'
 import { fillStorage, quiet, settles } from './kit.ts'
-import { gate, holding, late, refusing } from './line.ts'
+import { gate, holding, late, losing, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
 const { site, open } = frame()
@@ -893,22 +894,51 @@ test('without signal a part that the shelf lists in two spellings is counted und
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['109 2', '0109 1'])
 })
 
-test('a held call whose lines have one id, as 1.3.0 could leave it, is sent with all of them', async () => {
+test('a held call whose lines have one id, as 1.3.0 could leave it, is sent with all of them, and its signed invoice bills each once', async () => {
+  const { backend, line } = site
+  const { distributor_id } = territory
+  await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no: '0109', sort: 9 })
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
+  await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
+  const [van] = await backend.sql('select id from rn_stock_locations where territory_id = $1', [territory.id])
+  const onVan = { location_id: van!.id, part_no: '109', qty: 9, reason: 'count' }
+  await aRow(backend, 'rn_stock_moves', { distributor_id, ...onVan })
   await begin()
+  await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
+  await line.cut()
   await openStore()
-  await site.line.cut()
-  for (const part of ['002310', '109']) await box(part, 'count').fill('1')
-  await save(/^Saved on this device/)
+  for (const [i, part] of ['109', '0109'].entries())
+    await page.locator(`#sheetRows [data-box=order][aria-label$=" ${part}"]`).fill(String(i + 1))
+  await page.locator('#toSummary').click()
+  await page.locator('#sumInvoice').click()
+  await signOnPaper(page)
   await page.evaluate(async () => {
-    const [job] = await window.rnOutbox!.all()
-    if (job?.kind !== 'visit-save') throw new Error('No held call.')
-    for (const row of job.payload.rows) row.id = job.payload.rows[0]!.id
-    await window.rnOutbox!.update(job)
+    for (const job of await window.rnOutbox!.all()) {
+      const lines = job.kind === 'invoice' ? job.payload.docs![0]!.lines : job.payload.rows
+      const { id, visit_line_id } = lines[0] as { id: string; visit_line_id?: string }
+      for (const one of lines) Object.assign(one, { id, ...(visit_line_id && { visit_line_id }) })
+      await window.rnOutbox!.update(job)
+    }
   })
+  await page.locator('#heldBack').click()
   await toList()
-  await site.line.mend()
+  const billed = () =>
+    backend.sql(
+      `select received_by, l.part_no, l.qty::float, v.part_no as of, v.ordered::float from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
+      left join rn_visit_lines v on v.id = l.visit_line_id where i.account_id = $1 order by l.sort`,
+      [store.id],
+    )
+  const signed = [
+    { received_by: 'Pat', part_no: '109', qty: 1, of: '109', ordered: 1 },
+    { received_by: 'Pat', part_no: '0109', qty: 2, of: '0109', ordered: 2 },
+  ]
+  // The answer is lost, so the invoice is sent twice.
+  line.by(losing('rpc/rn_paper_land'))
+  await line.mend()
+  await settles(billed).toEqual(signed)
+  line.by()
   await allSent()
-  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 1', '109 1'])
+  expect(await billed()).toEqual(signed)
 })
 
 test('without signal two tabs that know a part by two spellings, because it was respelled, count it on one line', async () => {
