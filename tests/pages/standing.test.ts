@@ -288,6 +288,20 @@ test('what is signed already does not go to the warehouse, and the press says wh
   expect(await papers()).toEqual(['VOD-000001 draft A×2'])
 })
 
+test('what was ordered after the store has signed goes to the warehouse on its own draft', async () => {
+  const doc = await aPaper({ kind: 'product' })
+  await ordered('A', 2, doc)
+  await site.backend.sql('update rn_invoices set signed_on_paper = true, signed_at = now() where id = $1', [doc.id])
+  await ordered('B', 3, await aPaper({ kind: 'product' }))
+  await site.backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  await onSummary()
+  expect(await pressed('#sumDeliver')).toMatch(/^Send the paper .* to the warehouse\? Invoice VOD-000002 — draft /)
+  await page.locator('#rnConfYes').click()
+  await page.locator('#v-doc.on #arrive', { hasText: /\S/ }).waitFor()
+  expect(await words('#arrive')).toMatch(/^Submitted for delivery — Invoice VOD-000002 is with the warehouse now/)
+  expect(await papers()).toEqual(['VOD-000001 draft A×2', 'VOD-000002 ordered B×3'])
+})
+
 test('a second set that somebody has agreed to goes to the warehouse, though the first one bills all that is ordered', async () => {
   const doc = await aPaper({ kind: 'product' })
   await ordered('A', 2, doc)

@@ -2,26 +2,25 @@
 // unfinished document opens. If the rep has asked for a delivery, drafts go to the warehouse. No document is made, and signed ones stay as they are.
 import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
+import { isSameKind } from '../paper/owed.ts'
 import { isChangeable, staysWithRep } from '../paper/status.ts'
 import { persist } from '../save/persist.ts'
 import type { Paper } from '../state.ts'
 import { raiseOffline } from './offline.ts'
 import { alreadyTold, refuse } from './outcome.ts'
 
-/** Whether a draft is submitted to the warehouse. Of several drafts of one kind only the first is, because they may bill the same goods. */
-const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
-  doc.status === 'draft' &&
-  isChangeable(doc) &&
-  !staysWithRep(doc) &&
-  doc.kind !== 'credit' &&
-  open.findIndex(({ kind }) => kind === doc.kind) === i
+/** The drafts that are submitted to the warehouse. Of several drafts of one kind only the first is, because they may bill the same goods. */
+const draftsToSend = (open: Paper[]): Paper[] =>
+  open
+    .filter(doc => doc.status === 'draft' && isChangeable(doc) && !staysWithRep(doc) && doc.kind !== 'credit')
+    .filter((doc, i, drafts) => drafts.findIndex(other => isSameKind(other, doc)) === i)
 
 /**
  * Saves the call with its unfinished documents (`open`, of which the first one shows next), and requests its special orders. `forDelivery`: also
  * submits the drafts among these documents to the warehouse.
  */
 export async function openExisting(open: Paper[], forDelivery: boolean, requests: Raise['requests']): Promise<Raised> {
-  const toSend = forDelivery ? open.filter(isToSend) : []
+  const toSend = forDelivery ? draftsToSend(open) : []
   // What changes on a document when it is submitted for delivery.
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
   const docs = open.map(doc => ({ head: { id: doc.id, ...(toSend.includes(doc) && toWarehouse) } }))
