@@ -317,17 +317,21 @@ test('a purchase order that is saved and then emptied in the window is off the p
   expect(await sql('select customer_po from rn_invoices where id = $1', alone.id)).toEqual([{ customer_po: null }])
 })
 
-test('whoever signs a draft that is deleted meanwhile is told, until they have read it', async () => {
-  await begin()
-  await open(call.invoice)
-  await openWindow()
-  await draw()
-  await sql('delete from rn_invoices where id = $1', call.invoice.id)
-  await page.locator('#signSave').click()
-  await page.locator('#rnSay').waitFor()
-  await page.locator('#v-list.on #listRows').waitFor()
-  expect(await words('#rnSay')).toBe('Not signed The document was deleted. Nothing of this signature was kept. OK')
-})
+test.each(['may', 'may not'])(
+  'who %s make invoices, and signs a draft that is deleted meanwhile, is told until they have read it',
+  async may => {
+    await begin()
+    if (may === 'may not') await sql('delete from rn_role_capabilities where distributor_id = $1', call.distributor_id)
+    await open(call.invoice)
+    await openWindow()
+    await draw()
+    await sql('delete from rn_invoices where id = $1', call.invoice.id)
+    await page.locator('#signSave').click()
+    await page.locator('#rnSay').waitFor()
+    await page.locator('#v-list.on #listRows').waitFor()
+    expect(await words('#rnSay')).toBe('Not signed The document was deleted. Nothing of this signature was kept. OK')
+  },
+)
 
 test('whoever signs while the store is moved reads where it went, and who can have it signed', async () => {
   await begin()

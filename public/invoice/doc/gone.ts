@@ -5,7 +5,8 @@ import type { Doc } from '../state.ts'
 
 /** Tells the rep why the document was not signed or not submitted (`intent`). */
 export async function sayGone({ id, account_id }: Doc, intent: 'signed' | 'submitted'): Promise<void> {
-  const { data } = await client.rpc('rn_who_sends', { p_held: [{ id, account_id, paper: true }] })
+  // Without `paper`: it would ask who may make invoices, and signing doesn't need that right.
+  const { data } = await client.rpc('rn_who_sends', { p_held: [{ id, account_id }] })
   // The names of the store's present reps and managers. Missing if the signed-in person is one of them: then the document itself was deleted.
   const names = (data as Record<string, string[] | null> | null)?.[id]
   const why = !data
