@@ -273,6 +273,30 @@ describe('a save', () => {
     await settles(() => value(page, 'f_phone')).toBe('555 0100')
   })
 
+  test('draws a card once that was read again several times while somebody was in it', async () => {
+    site.line.by(refusing('rn_account_settings'))
+    const page = await open()
+    await unfold(page)
+    const [name, phone] = [page.locator('#f_people [data-column=name]').first(), page.locator('#f_phone')]
+    const drawings = await page.evaluateHandle(() => {
+      const seen = { n: 0 }
+      const observer = new MutationObserver(changes => {
+        seen.n += changes.length
+      })
+      observer.observe(document.querySelector('#f_people')!, { childList: true })
+      return seen
+    })
+    await name.focus()
+    site.line.by()
+    await page.evaluate(() => {
+      for (const _ of [1, 2]) dispatchEvent(new Event('rn-data-again'))
+    })
+    await settles(() => said(page)).toBe('')
+    await quiet(page)
+    for (const box of [phone, name, phone]) await box.focus()
+    expect(await drawings.evaluate(({ n }) => n)).toBe(1)
+  })
+
   test.each([
     { card: 'cardSettings', list: '#f_people', add: '[data-add]', box: '[data-column=name]' },
     { card: 'cardPeople', list: '#empGroups', add: '[data-kind=technician] [data-act=add]', box: '[data-column=name]' },

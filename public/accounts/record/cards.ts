@@ -122,10 +122,15 @@ export function seed(account: Account): void {
 
 const isInUse = ({ at }: RecordCard) => !!at && $(at).contains(document.activeElement)
 
+/** The cards that are filled again as soon as the focus has left them. */
+const waiting = new Set<RecordCard>()
+
 /** Fills a card again with what was read since, unless it holds unsaved changes. While the focus is in the card, this waits. */
 export function refill(card: RecordCard, account: Account): void {
   if (!savedStates.has(card) || isChanged(card)) return
   if (!isInUse(card)) return fillCard(card, account)
+  if (waiting.has(card)) return
+  waiting.add(card)
   const host = $(card.at!)
   const onLeft = ({ target, relatedTarget }: FocusEvent) =>
     queueMicrotask(() => {
@@ -134,8 +139,9 @@ export function refill(card: RecordCard, account: Account): void {
       // A dialog that opens over the card takes the focus, too, and gives it back.
       if (host.contains(relatedTarget as Node | null) || isCovered()) return
       host.removeEventListener('focusout', onLeft)
+      waiting.delete(card)
       afterPress(host, () => {
-        if (page.CURRENT?.id === account.id) refill(card, page.CURRENT)
+        if (page.CURRENT) refill(card, page.CURRENT)
       })
     })
   host.addEventListener('focusout', onLeft)
