@@ -420,7 +420,7 @@ test('a stock level whose save got no answer is not said to have failed, and the
   expect([await stockLevel('A').inputValue(), await levelsOnFile()]).toEqual(['12', ['A 12', 'B 2']])
 })
 
-test('stock levels typed without signal are named once there is signal, with their figures', async () => {
+test('stock levels typed without signal are named, with their figures, until they are saved', async () => {
   await openWithoutLevels()
   await readAgain()
   await settles(() => stockLevel('A').inputValue()).toBe('5')
@@ -435,10 +435,21 @@ test('stock levels typed without signal are named once there is signal, with the
   }
   await page.locator('#handTitle').click()
   await site.line.mend()
-  await settles(() => words('#handSub')).toContain(
-    'There was no signal, so these stock levels are not saved: A (12), B (none).',
-  )
+  const named = () => words('#unsavedLevels')
+  await settles(named).toBe('Not saved, because there was no signal: A (12), B (none).')
   expect([await stockLevel('A').inputValue(), await levelsOnFile()]).toEqual(['5', ['A 5', 'B 2']])
+
+  await stockLevel('A').fill('13')
+  await stockLevel('A').press('Enter')
+  await settles(() => words('#handSub')).toContain('Stock level for A is 13.')
+  await page.locator('#handQ').fill('b')
+  await readAgain()
+  await quiet(page)
+  expect(await named()).toBe('Not saved, because there was no signal: B (none).')
+  await stockLevel('B').fill('')
+  await stockLevel('B').press('Enter')
+  await settles(named).toBe('')
+  expect([await page.locator('#unsavedLevels').isVisible(), await levelsOnFile()]).toEqual([false, ['A 13']])
 })
 
 test.each([

@@ -1,6 +1,6 @@
 // Stock levels: how many of each part a full van carries. A blank box means that no level is set, 0 that the van carries none.
 import { NO_ANSWER, saveRows, sayValueNow, tellsOutcome, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
-import { client, numberIn, refusal, wireGridKeys, withButtonOff } from '../../page/index.ts'
+import { client, numberIn, refusal, tell, wireGridKeys, withButtonOff } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
@@ -40,18 +40,27 @@ function rowFor(part_no: string, par: number | null) {
 /** What a person reads if somebody else has set another stock level. */
 const sayValue: SayValue = (_, stands, { part_no }) => sayValueNow(`the stock level for ${String(part_no)}`, stands)
 
-/** The stock levels whose save got no answer, by normalized part number. Null removes the level. */
-const unanswered = new Map<string, { part: string; par: number | null }>()
+/** Stock levels as they were typed, by normalized part number. Null removes the level. */
+type TypedLevels = Map<string, { part: string; par: number | null }>
+/** The stock levels whose save got no answer. */
+const unanswered: TypedLevels = new Map()
+/** The stock levels whose save got no answer, and that were not on file when the page read them again. The page names them until they are saved. */
+const unsaved: TypedLevels = new Map()
 
-/** Runs when the stock levels have been read: says which of those without an answer are not on file, with the figure that was typed. */
+/** Names the stock levels that were not saved, with their figures. */
 function sayUnsaved(): void {
+  const figures = [...unsaved.values()].map(({ part, par }) => `${part} (${par === null ? 'none' : tidy(par)})`)
+  tell('unsavedLevels', figures.length ? `Not saved, because there was no signal: ${figures.join(', ')}.` : '')
+}
+
+/** Runs when the stock levels have been read: finds out which of those without an answer are not on file. */
+function lookForUnanswered(): void {
   const said = $('handSub').querySelector('.said')
   if (said?.textContent === NO_ANSWER || said?.textContent.startsWith(UNREAD_WORDS)) said.remove()
-  const unsaved = [...unanswered].filter(([key, { par }]) => tidy(page.PAR.get(key)?.par) !== tidy(par))
+  for (const [key, level] of unanswered) unsaved.set(key, level)
   unanswered.clear()
-  if (!unsaved.length) return
-  const figures = unsaved.map(([, { part, par }]) => `${part} (${par === null ? 'none' : tidy(par)})`).join(', ')
-  say(`There was no signal, so these stock levels are not saved: ${figures}.`, false)
+  for (const [key, { par }] of unsaved) if (tidy(page.PAR.get(key)?.par) === tidy(par)) unsaved.delete(key)
+  sayUnsaved()
 }
 
 /** Saves a stock level. Answers whether somebody else has set another one meanwhile: then nothing is saved. */
@@ -68,8 +77,7 @@ async function writeLevel(part: string, par: number | null): Promise<boolean> {
     say(NO_ANSWER, false)
   } else if (why) say(`Could not save the stock level: ${why}`, false)
   else {
-    unanswered.delete(keyOf(part))
-    noteLevel(part, par)
+    noteSaved(part, par)
     say(par === null ? `No stock level on ${part} now.` : `Stock level for ${part} is ${tidy(par)}.`, true)
   }
   return !!answer.others
@@ -80,6 +88,13 @@ function noteLevel(part_no: string, par: number | null | undefined): void {
   outdateHand()
   if (par === null || par === undefined) page.PAR.delete(keyOf(part_no))
   else page.PAR.set(keyOf(part_no), { part_no, par })
+}
+
+/** Notes that a stock level was saved. */
+function noteSaved(part: string, par: number | null): void {
+  noteLevel(part, par)
+  for (const levels of [unanswered, unsaved]) levels.delete(keyOf(part))
+  sayUnsaved()
 }
 
 /**
@@ -129,7 +144,7 @@ async function setLevelsFromStock(): Promise<void> {
   const rows = aboard.map(({ part_no, on_hand }) => rowFor(part_no, on_hand))
   const answer = await saveRows(client, 'rn_van_par', rows, sayValue, 'Press again to set yours.')
   const problem = refusal(answer, 0)
-  if (problem === null) for (const { part_no, on_hand } of aboard) noteLevel(part_no, on_hand)
+  if (problem === null) for (const { part_no, on_hand } of aboard) noteSaved(part_no, on_hand)
   // Without an answer the levels may have been saved all the same: the list is read again once there is signal.
   if (!tellsOutcome(answer)) readHandLater()
   renderHand()
@@ -139,7 +154,7 @@ async function setLevelsFromStock(): Promise<void> {
 
 export function wireLevels(): void {
   const rows = $('handRows')
-  whenChanged(['levels'], sayUnsaved)
+  whenChanged(['levels'], lookForUnanswered)
   wireGridKeys(rows, { onDone: saveTyped })
   // Runs after `saveTyped`, so that the redrawn list shows what was typed. While somebody goes on to the next box, the list isn't redrawn.
   rows.addEventListener('focusout', ({ relatedTarget }) => {
