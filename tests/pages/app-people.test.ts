@@ -101,8 +101,12 @@ describe('a territory', () => {
     await press(page, 'Save', '#mEdit')
     expect(await says(page, 'rnConfirmText')).toContain('Fleet (1 account)')
     await press(page, 'Cancel', '#rnConfirm')
+    await soon(() => says(page, 'editMsg')).toBe('Everything is saved except the price lists.')
     expect(await page.locator('#mEdit.on').count()).toBe(1)
     expect(await sql('select 1 from rn_territory_price_lists where territory_id = $1', t12.id)).toEqual([])
+    expect(await sql('select salesperson from rn_territory_settings where territory_id = $1', t12.id)).toEqual([
+      { salesperson: 'rfenwick' },
+    ])
     await press(page, 'Save', '#mEdit')
     await press(page, 'Continue', '#rnConfirm')
     await saved(page)

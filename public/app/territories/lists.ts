@@ -73,14 +73,14 @@ async function mayLeaveUnpriced(boxes: HTMLInputElement[]): Promise<boolean> {
   )
 }
 
-/** Saves which price lists the territory carries. Answers null if all went well, what went wrong, or '' when the person cancelled. */
+/** Saves which price lists the territory carries, after everything else in the dialog. Answers why they were not saved, or null. */
 export async function saveLists({ id: territory_id }: Territory): Promise<string | null> {
   const shownBoxes = boxes()
   if (unread !== null || !shownBoxes.length || !rnIsAdmin(page.ME?.role)) return null
   const tickedBoxes = shownBoxes.filter(box => box.checked)
   // Lists that are not ticked, although stores have their prices from them.
   const unpriced = shownBoxes.filter(box => !box.checked && box.dataset.priced !== '0')
-  if (tickedBoxes.length && !(await mayLeaveUnpriced(unpriced))) return ''
+  if (tickedBoxes.length && !(await mayLeaveUnpriced(unpriced))) return 'Everything is saved except the price lists.'
 
   const { id: created_by, distributor_id } = page.ME!
   // `now`: null where the list is not ticked. `known`: null where the territory did not carry it.
