@@ -148,6 +148,34 @@ test('a grid is built once, and typed into by keys', async () => {
   expect(written).toHaveLength(2)
 })
 
+test('the question before a rebuild counts only the headings that somebody has typed', async () => {
+  await person('Bo')
+  const page = await open()
+  await page.locator('#spBuildGo').click()
+  for (const group of ['advisor', 'technician'])
+    await page.locator(`#cardSpiff [data-group=${group}] h3 button`).click()
+  const question = async () => {
+    await page.locator('#spRebuild').click()
+    const asked = await words(page, '#rnConfirmText')
+    await page.locator('#rnConfNo').click()
+    return asked
+  }
+  const saved = 'Payouts already saved are NOT affected — a saved line carries its own rate.'
+  const shape = 'Its 5 columns are replaced and you choose the shape again.'
+  expect(await question()).toBe(`${shape} ${saved}`)
+
+  const change = async (heading: string, box: string, value: string) => {
+    await page.locator('#cardSpiff th.col button', { hasText: heading }).click()
+    await page.locator(box).fill(value)
+    await page.locator('#spopDone').click()
+    await settles(() => page.locator('#spiffPop').isVisible()).toBe(false)
+  }
+  await change('$5.00 Ford', '#spopRate', '6')
+  expect(await question()).toBe(`${shape} ${saved}`)
+  await change('$5.00 Ford', '#spopName', 'Brakes')
+  expect(await question()).toBe(`${shape} 1 heading you typed will be lost. ${saved}`)
+})
+
 test('a technician’s box stands below its own heading, and brings all of that into view', async () => {
   await person('Bo')
   for (const [ord, label] of [

@@ -17,6 +17,13 @@ function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): 
 
 export const headingOf = (column: Column): string => column.label || derivedLabel(column)
 
+/**
+ * Whether somebody has typed the column's heading. A token's heading can't be changed. A column for an amount gets the amount as its heading when the
+ * grid is built, and keeps that heading when its rate is changed.
+ */
+export const hasTypedHeading = ({ label, kind, payout_type }: Column): boolean =>
+  !!label && kind !== 'token' && label !== bandName(Number(label.replace(/[^\d.]/g, '')), payout_type)
+
 /** Sorts columns: first those that neither Ford nor GM pays for, then those that they pay for. In both parts, tokens come before services. */
 export const sortColumns = (columns: Column[]): Column[] =>
   columns.toSorted(

@@ -8,7 +8,7 @@ import { confirmRemove } from '../../remove.ts'
 import { accountWith, type Account } from '../../state.ts'
 import { GROUP_TITLE } from '../build.ts'
 import { unsavedKeys } from '../draft.ts'
-import { headingOf } from '../headings.ts'
+import { hasTypedHeading, headingOf } from '../headings.ts'
 import { load } from '../load.ts'
 import { COUNTED, redraw, spiff, valueAt, type Column, type CountedGroup } from '../state.ts'
 
@@ -138,12 +138,11 @@ export async function rebuildGrid(): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return
   const columns = spiff.COLUMNS
-  // How many columns have a heading on file that people can change. Columns for an amount have one from the beginning, so they count, too.
-  const namedCount = columns.filter(({ label, locked }) => label && !locked).length
+  const typedCount = columns.filter(hasTypedHeading).length
   const columnsWords = columns.length === 1 ? 'Its 1 column is' : `Its ${columns.length} columns are`
   const question = [
     'Rebuild this grid from the price list?',
-    `${columnsWords} replaced and you choose the shape again.${namedCount ? `\n${counted(namedCount, 'heading')} you typed will be lost.` : ''}`,
+    `${columnsWords} replaced and you choose the shape again.${typedCount ? `\n${counted(typedCount, 'heading')} you typed will be lost.` : ''}`,
     'Payouts already saved are NOT affected — a saved line carries its own rate.',
   ]
   if (!(await rnConfirm(question.join('\n\n'), { ok: 'Yes', isCostly: true }))) return
