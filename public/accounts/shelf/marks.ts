@@ -8,8 +8,6 @@ import { INC_KEYS, incMoney, shelf, type Line } from './lines.ts'
 interface Mark {
   cls: 'pending' | 'shopedit' | 'odd'
   title: string
-  /** Whether a touch screen shows the title as soon as somebody is in the box. */
-  isFact: boolean
 }
 
 /** Who at the store has changed a figure, when, and what it was before. */
@@ -30,7 +28,7 @@ function pendingMark(line: Line, key: string): Mark | null {
   const title = page.SPIFF_HOLD
     ? `Waiting for approval — invoicing still uses ${incMoney(inForce)} until it is approved`
     : `A change to ${incMoney(request.new[shareIndex])} is waiting for approval on the Requests card`
-  return { cls: 'pending', title, isFact: true }
+  return { cls: 'pending', title }
 }
 
 /** The mark of a line's box, or null. `key`: the column that the box is for. */
@@ -38,11 +36,11 @@ export function markOf(line: Line, key: string): Mark | null {
   const edit = editsOf(line)?.[key]
   if (edit) {
     const title = `Changed by ${edit.name || 'the account'} on ${usDayAt(edit.at)} — was ${edit.from ?? 'blank'}. Typing here takes it back.`
-    return { cls: 'shopedit', title, isFact: true }
+    return { cls: 'shopedit', title }
   }
   const oddWords =
     (key === 'advisor_incentive' || key === 'tech_incentive') && shelf.OUTLIERS.get(line.part_no.trim().toUpperCase())
-  return pendingMark(line, key) ?? (oddWords ? { cls: 'odd', title: oddWords, isFact: true } : null)
+  return pendingMark(line, key) ?? (oddWords ? { cls: 'odd', title: oddWords } : null)
 }
 
 /** Removes the mark of the store's manager from a figure that the rep has typed over. Returns whether there was one. */
