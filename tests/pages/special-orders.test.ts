@@ -7,6 +7,7 @@ import { aCall, aDocument, aGrant, aRow, aStore, aWarehouse, type Row } from '..
 import { frame, words } from './frame.ts'
 import { signOnPaper } from './held.ts'
 import { settles, tablet } from './kit.ts'
+import { refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
 const { site, open } = frame()
@@ -452,17 +453,24 @@ test('what is turned down beside an open sheet is on no invoice, and asked for b
   expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(1)
 })
 
+/** The store has no call yet. What has arrived for it is 5 of A, which vans carry, too, and of which its shelf should hold 10. Answers the special order. */
+async function ordinaryArrives(): Promise<Row> {
+  const { backend } = site
+  await backend.sql('delete from rn_visits where account_id = $1', [store.id])
+  await backend.sql(`update rn_account_products set par = 10 where account_id = $1 and part_no = 'A'`, [store.id])
+  const [special] = await backend.sql(
+    `update rn_special_orders o set van_id = $2, part_no = p.part_no, product_id = p.id from rn_products p
+     where account_id = $1 and p.distributor_id = o.distributor_id and p.part_no = 'A' returning o.id`,
+    [store.id, van.id],
+  )
+  return special!
+}
+
 test.each(['here', 'elsewhere'])(
   'of an ordinary part that is turned down %s the store gets what its shelf is found to want',
   async where => {
     const { backend } = site
-    await backend.sql('delete from rn_visits where account_id = $1', [store.id])
-    await backend.sql(`update rn_account_products set par = 10 where account_id = $1 and part_no = 'A'`, [store.id])
-    const [special] = await backend.sql(
-      `update rn_special_orders o set van_id = $2, part_no = p.part_no, product_id = p.id from rn_products p
-       where account_id = $1 and p.distributor_id = o.distributor_id and p.part_no = 'A' returning o.id`,
-      [store.id, van.id],
-    )
+    const special = await ordinaryArrives()
     const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
     page.on('dialog', dialog => void dialog.accept())
     const order = page.locator('#sheetRows [aria-label="Order of A"]')
@@ -471,7 +479,7 @@ test.each(['here', 'elsewhere'])(
       await page.getByRole('button', { name: 'Turn down…' }).click()
       await settles(() => words(page, '#sheetMsg')).toMatch(/A is off this invoice/)
     } else {
-      const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
+      const own = { distributor_id, account_id: store.id, special_order_id: special.id, requested_by: driver.id }
       await aRow(backend, 'rn_special_order_turndowns', own)
       await page.locator('#toSummary').click()
       await settles(() => words(page, '#sheetMsg')).toMatch(/^Nothing is ordered yet/)
@@ -481,6 +489,25 @@ test.each(['here', 'elsewhere'])(
     expect(await order.inputValue()).toBe('6')
   },
 )
+
+test.each([
+  ['what the shelf lacks, where the page had filled it in', null, '6'],
+  ['the same as before, where the rep had typed that over it', '5', '5'],
+  ['what the rep had typed', '8', '8'],
+])('an ordinary part is turned down, and then a draft comes back: it orders %s', async (_, typed, left) => {
+  const special = await ordinaryArrives()
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  const order = page.getByLabel('Order of A')
+  await settles(() => order.inputValue()).toBe('5')
+  await page.getByLabel('Count of A').fill('4')
+  if (typed) await order.fill(typed)
+  expect(await order.inputValue()).toBe(typed ?? '5')
+  const own = { distributor_id, account_id: store.id, special_order_id: special.id, requested_by: driver.id }
+  await aRow(site.backend, 'rn_special_order_turndowns', own)
+  await page.reload()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/never saved/)
+  expect(await order.inputValue()).toBe(left)
+})
 
 test('what is turned down elsewhere goes from a summary that is saved', async () => {
   const { backend } = site
@@ -587,6 +614,28 @@ test.each([
   await raise(page, '#sumInvoice')
   expect(await papers()).toEqual(['signed S 5', 'draft A 6'])
   expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(requests)
+})
+
+test('an order that was filled in comes back with its draft, and stays while the special orders can’t be read', async () => {
+  const { backend } = site
+  await backend.sql('delete from rn_visits where account_id = $1', [store.id])
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  const order = page.locator('#v-sheet').getByLabel('Order of S')
+  await settles(() => order.inputValue()).toBe('5')
+  await page.getByLabel('Order of A').fill('6')
+  await billElsewhere()
+  site.line.by(refusing('rn_special_orders'))
+  await page.reload()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/never saved/)
+  expect(await order.inputValue()).toBe('5')
+  const parts = () => page.locator('#sumRows [data-line]').count()
+  await page.locator('#toSummary').click()
+  await settles(parts).toBe(2)
+  site.line.by()
+  await page.locator('#v-sum .toSheet').first().click()
+  await page.locator('#toSummary').click()
+  await settles(parts).toBe(1)
 })
 
 test.each([

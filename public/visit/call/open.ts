@@ -13,7 +13,7 @@ import { backToPick, showPick } from '../list/list.ts'
 import { arrivalsFor, stockRead } from '../list/load.ts'
 import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
-import { arrivedFill, takeBackFilled, takeOffOrder } from '../requests/fill.ts'
+import { arrivedFill, takeOffOrder, takeOffUnwanted } from '../requests/fill.ts'
 import { wasTurnedDownSince } from '../requests/arrivals.ts'
 import { keepRequests } from '../requests/load.ts'
 import { renderSheet } from '../sheet/draw.ts'
@@ -218,11 +218,9 @@ function mergeDraft({ call, draft }: Chosen): Restored | null {
   if (call) takeOffOrder(turnedDown)
   const restored = draft ? restoreDraft(draft, visit, page.LINES, call?.held?.payload) : null
   if (restored) page.LINES = restored.lines
-  // A new call has no orders but those of its draft, so turned-down goods come off after the merge.
-  if (!call) takeOffOrder(turnedDown)
-  // The page had filled in some of the draft's orders, for special orders that had arrived. If another call has billed the goods since, or the store
-  // has turned them down, these orders are taken back. If the special orders could not be read, they stay.
-  if (!page.REQS_ERROR) takeBackFilled()
+  // A new call has no orders but those of its draft, so turned-down goods come off after the merge. What the page had filled in on the draft of any
+  // call is taken back if its goods are gone.
+  takeOffUnwanted(call ? [] : turnedDown)
   return restored
 }
 

@@ -74,9 +74,11 @@ export function takeOffOrder(
 
 /**
  * Takes back what `arrivedFill` has put on the order, if the store has turned the goods down since, or another call has billed them: the order is what
- * the shelf lacks again. What the rep has typed or saved stays. Answers the lines that have changed.
+ * the shelf lacks again. What the rep has typed or saved stays, and so does everything while the special orders can't be read. Answers the lines that
+ * have changed.
  */
-export function takeBackFilled(): Line[] {
+function takeBackFilled(): Line[] {
+  if (page.REQS_ERROR) return []
   const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ part_no }) => keyOf(part_no)))
   const filled = page.LINES.filter(
     line => line.arrivedFill && line.ordered === line.arrivedFill && !wanted.has(keyOf(line.part_no)),
@@ -85,7 +87,7 @@ export function takeBackFilled(): Line[] {
   return filled
 }
 
-/** Takes goods off the order that were turned down while the sheet is open. */
+/** Takes goods off the order that the store has turned down (`gone`), and what the page had filled in for goods that are gone. */
 export function takeOffUnwanted(gone: Arrival[]): void {
   const filled = takeBackFilled()
   takeOffOrder(gone.filter(({ part_no }) => !filled.some(line => keyOf(line.part_no) === keyOf(part_no))))
