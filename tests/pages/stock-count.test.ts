@@ -384,19 +384,22 @@ test.each([
 })
 
 test.each([
-  ['is no number', '1+2', 'A stock level is a number, 0 or more.'],
-  ['was refused', '12', 'Could not save the stock level: out of order'],
-])('that a stock level %s is still said when the stock has been read again', async (_, typed, says) => {
+  ['is no number', '1+2', 'A stock level is a number, 0 or more.', ['A 5', 'B 2']],
+  ['was refused', '12', 'Could not save the stock level: out of order', ['A 5', 'B 2']],
+  ['was saved', '12', 'Stock level for A is 12.', ['A 12', 'B 2']],
+])('that a stock level %s is still said when the stock has been read again', async (what, typed, says, onFile) => {
   await openWithoutLevels()
-  site.line.by(refusing('rn_van_par', 'POST', 400))
+  if (what === 'was saved') await site.backend.sql(`delete from rn_van_par where part_no = 'A'`)
+  else site.line.by(refusing('rn_van_par', 'POST', 400))
   await stockLevel('A').pressSequentially(typed)
   await stockLevel('A').press('Enter')
   await settles(() => words('#handSub')).toContain(says)
   await readAgain()
   await quiet(page)
   await page.locator('#handTitle').click()
+  await quiet(page)
   await settles(() => stockLevel('B').inputValue()).toBe('2')
-  expect([await words('#handSub'), await levelsOnFile()]).toEqual([expect.stringContaining(says), ['A 5', 'B 2']])
+  expect([await words('#handSub'), await levelsOnFile()]).toEqual([expect.stringContaining(says), onFile])
 })
 
 test('a stock level whose save got no answer is not said to have failed, and the next reading shows it', async () => {

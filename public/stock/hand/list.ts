@@ -95,10 +95,10 @@ const isTyping = () => !!document.activeElement?.matches('#handRows input')
 export const catchUp = (): void =>
   afterPress($('handRows'), () => {
     if (!isBehind || isTyping()) return
-    // The message that a stock level was not saved stays, because the redrawn list just shows the old level.
-    const problem = $('handSub').querySelector('.said:not(.ok)')
+    // What was said about the last stock level stays. The stock may be read again right after a save, before anybody has read it.
+    const message = $('handSub').querySelector('.said')
     renderHand()
-    if (problem) $('handSub').append(' ', problem)
+    if (message) $('handSub').append(' ', message)
   })
 
 export function wireHand(): void {
