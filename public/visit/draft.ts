@@ -245,7 +245,10 @@ export function restoreDraft(draft: Draft, visit: Visit, lines: Line[], held?: V
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))
   const parRows = merged.parRows.filter(row => !(shelf.get(row.id!)! > Date.parse(row.updated_at!)))
   const restoredLines = linesOfJob(account_id, { ...merged, parRows })
-  for (const line of restoredLines) line.arrivedFill = draft.filled?.[line.id!] ?? 0
+  // The page fills in only what nothing is ordered of. Such an order was saved if it is on file or held: the rep left before the draft could note it.
+  const savedRows = [...rows, ...(held?.rows ?? [])] as Partial<Line>[]
+  const saved = new Set(savedRows.filter(({ ordered }) => ordered).map(({ id }) => id))
+  for (const line of restoredLines) line.arrivedFill = saved.has(line.id) ? 0 : (draft.filled?.[line.id!] ?? 0)
 
   // How many parts the draft changes.
   const n = countDifferences(lines, restoredLines)

@@ -7,7 +7,7 @@ import { aCall, aDocument, aGrant, aRow, aStore, aWarehouse, type Row } from '..
 import { frame, words } from './frame.ts'
 import { signOnPaper } from './held.ts'
 import { settles, tablet } from './kit.ts'
-import { refusing } from './line.ts'
+import { gate, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
 const { site, open } = frame()
@@ -599,6 +599,28 @@ test.each([
       await settles(() => words(page, '#sumMsg')).toMatch(/^Saved/)
       await page.locator('#v-sum .toSheet').first().click()
       await billElsewhere()
+    },
+  ],
+  [
+    'it is requested, where that was saved, and the rep typed on and left before the answer came',
+    2,
+    async (page: Page) => {
+      const answer = gate()
+      site.line.by(async (call, pass) => {
+        const reply = await pass()
+        if (call.method === 'POST' && call.path.includes('rn_visit_save')) await answer.opened
+        return reply
+      })
+      await page.locator('#toSummary').click()
+      await page.locator('#sumSave').click()
+      await settles(() => site.backend.sql('select from rn_visits where account_id = $1', [store.id])).toHaveLength(1)
+      await page.locator('#v-sum .toSheet').first().click()
+      await page.getByLabel('Count of A').fill('1')
+      await billElsewhere()
+      await page.reload()
+      answer.open()
+      site.line.by()
+      await settles(() => words(page, '#sheetMsg')).toMatch(/never saved/)
     },
   ],
 ] as const)('another call bills what a sheet has filled in: %s', async (_, requests, meanwhile) => {
