@@ -97,7 +97,10 @@ async function addOffered(play: Play, tab: Tab, before: Sight['boxes']): Promise
   for (const [, text] of back) if (!all!.has(text)) settle(play, text, 'typed', 'offered back')
   const offered = Object.entries(boxes).filter(([box, text]) => isTyped(play, text) && typed.get(box) !== text)
   const rows = offered.map(([box]) => rowOf(box))
-  for (const [, text] of offered) entries.get(text)!.copies += 1
+  // A note that is offered joins the saved ones in their box, each in a line of its own.
+  const notes = boxes.notes!.split('\n')
+  const joined = notes.length > 1 ? notes.filter(text => isTyped(play, text)) : []
+  for (const text of [...offered.map(([, one]) => one), ...joined]) entries.get(text)!.copies += 1
   for (const [box, text] of Object.entries(boxes))
     if (rows.includes(rowOf(box)) && !typed.has(box)) typed.set(box, text)
   addEmptied(typed, boxes, [...besideOn(play, tab, store), tab.device.drafts.get(store.id)])
