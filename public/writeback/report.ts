@@ -19,7 +19,7 @@ export interface Outcome {
   out: Uint8Array<ArrayBuffer> | null
 }
 
-const isProblem = ({ state }: Outcome) => state === 'left alone' || state === 'not saved'
+export const isProblem = ({ state }: Outcome) => state === 'left alone' || state === 'not saved'
 
 /** Says in short what became of a card: "2 added", "left alone". */
 function pills({ state, adds, filled }: Outcome): Markup {

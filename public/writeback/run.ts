@@ -5,7 +5,7 @@ import { openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon } from '../session/inde
 import { $, assign, counted } from '../theme/index.ts'
 import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
 import { readTerritory } from './reads.ts'
-import { showResult, type Outcome } from './report.ts'
+import { isProblem, showResult, type Outcome } from './report.ts'
 import { page } from './state.ts'
 
 /** A workbook to update, from the person's folder or picked by hand. */
@@ -49,7 +49,7 @@ export async function run(chosen: Card[]): Promise<void> {
         canon: RN_CANON && (part => rnCanonRow(part)?.part_no ?? ''),
       })
       showResult(outcomes, { visits: read.visits.length, from })
-      tell('msg', closingWords(outcomes), 'ok')
+      tell('msg', closingWords(outcomes), outcomes.some(isProblem) ? 'bad' : 'ok')
       $('result').scrollIntoView({ block: 'nearest' })
     } catch (error) {
       tell('msg', `Could not read the visits: ${problemOf(error)}`)
@@ -98,9 +98,14 @@ const whyNotSaved = (error: unknown) =>
     : `NOT saved: ${problemOf(error)}`
 
 function closingWords(outcomes: Outcome[]): string {
-  const updated = outcomes.filter(({ state }) => state === 'updated')
-  if (!updated.length) return 'Done. No card needed anything added.'
-  return page.OUTS.length
-    ? 'Done. Download the updated cards and copy them over your originals. Open one in Excel first to check it.'
-    : `Done. ${counted(updated.length, 'card')} updated in your folder.`
+  const updated = outcomes.filter(({ state }) => state === 'updated').length
+  const problems = outcomes.filter(isProblem).length
+  const words = [
+    page.OUTS.length
+      ? 'Done. Download the updated cards and copy them over your originals. Open one in Excel first to check it.'
+      : updated > 0 && `Done. ${counted(updated, 'card')} updated in your folder.`,
+    // The list can be long, and its totals stand below it.
+    problems > 0 && `${counted(problems, 'card')} left alone: the list below says why.`,
+  ]
+  return words.filter(Boolean).join(' ') || 'Done. No card needed anything added.'
 }

@@ -60,7 +60,7 @@ test('a card comes back with the call on it, and needs nothing the next time', a
   await settles(() => page.locator('#from').inputValue()).toBe('2026-08-01')
   expect(await page.locator('#terr').isVisible()).toBe(false)
   await choose(page, [fileName, runsheetBook()], ['~$other.xlsx', Buffer.from('')], ['Old.xlsx', Buffer.from('no')])
-  await page.getByText('Done. Download the updated cards').waitFor()
+  await page.getByText(/^Done. Download the updated cards .* 1 card left alone: the list below says why.$/).waitFor()
   expect(await words(page, '#cards')).toBe(
     `${fileName} 1 added Main Street Motors: the card holds 4 visits; the app has 1 visits adding 1: 2026-10-09 -> row 16 ` +
       '1 of 1 rows read back with their dates Download ' +
@@ -138,7 +138,7 @@ test('a card that names two stores, or has its calls on another tab, is left alo
     [fileName, runsheetBook({ name: 'Alder Ford', account_no: '' })],
     ['Main Street Motors.xlsx', workbook({ ...tabs, 'Runsheet 2026': tabs['Runsheet']! })],
   )
-  await page.getByText('Done. No card needed anything added.').waitFor()
+  await page.getByText('2 cards left alone: the list below says why.', { exact: true }).waitFor()
   expect(await words(page, '#cards')).toBe(
     `${fileName} left alone its file name says Main Street Motors, its Info Sheet Alder Ford -- left alone ` +
       'Main Street Motors.xlsx left alone its calls of 2026 may be on "Runsheet 2026", not on "Runsheet" -- left alone',
