@@ -1,7 +1,17 @@
 // Opens the page for the person who has signed in, with the territories that they can choose.
 import { rnFetchAll } from '../data/index.ts'
 import { acceptFiles, boxOf, client, noAccess, readTerritories, startLater } from '../page/index.ts'
-import { rnIsAdmin, rnIsoOf, rnMidday, rnNav, rnParam, rnToday, type Profile } from '../session/index.ts'
+import {
+  RN_WEEK_END_ERROR,
+  rnIsAdmin,
+  rnIsoOf,
+  rnLoadWeekEnd,
+  rnMidday,
+  rnNav,
+  rnParam,
+  rnToday,
+  type Profile,
+} from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { showFolder } from './folder.ts'
 import { run } from './run.ts'
@@ -10,7 +20,7 @@ import { page } from './state.ts'
 /** The roles of people who keep no cards (the stores' Excel workbooks): those of stores and of the warehouse. */
 const withoutCards = ['manager', 'advisor', 'parts', 'warehouse_manager', 'driver']
 
-export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<void> {
+export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
   if (withoutCards.includes(role ?? '')) {
     const words = html`<p>Excel cards are a territory's, for the rep who keeps them.</p>`
     return noAccess(html`${words}<p><a class="btn" href="app.html">Home</a></p>`, 'Not this login')
@@ -19,9 +29,12 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
   const [territories, stores] = await Promise.all([
     readTerritories(),
     rnIsAdmin(role) ? null : rnFetchAll(() => client.from('accounts').select('id, territory_id')),
+    rnLoadWeekEnd(client, distributor_id),
   ])
   const error = territories.error ?? stores?.error
   if (error) return startLater('your territories', error.message)
+  // Where somebody has mistyped a year on a card, the day on which the week ends helps to tell the right one.
+  if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
   /** The ids of the person's own territories; null for admins, who may choose any. */
   const own = stores && new Set(stores.data.map(store => store.territory_id))
   page.TERRS = (territories.data ?? []).filter(({ id }) => !own || own.has(id))

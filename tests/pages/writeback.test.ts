@@ -86,6 +86,16 @@ test('a card comes back with the call on it, and needs nothing the next time', a
   expect(Sheets['Runsheet']!['!cols']!.map(({ hidden }) => !!hidden).slice(7, 10)).toEqual([false, false, true])
 })
 
+test('a call is found on its card where somebody wrote last year, on whichever day weeks end', async () => {
+  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: store.distributor_id, week_ends_on: 6 })
+  await site.backend.sql('update rn_visits set week_ending = $2 where account_id = $1', [store.id, '2026-10-10'])
+  const page = await open('writeback.html', { who: rep, now })
+  const call = { date: '2025-10-09', week_ending: '2026-10-10', counted: { 5068: 5 } }
+  await choose(page, [fileName, runsheetBook({ calls: [call] })])
+  await page.getByText('Done.').waitFor()
+  expect(await words(page, '#cards')).toContain('already on the card: 2026-10-09')
+})
+
 test('what an open call has yet to get is written once it is over', async () => {
   const say = (status: string, delivered: number | null) =>
     site.backend.sql(
