@@ -184,12 +184,9 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   if (result.error) result.error.message ||= 'the server refused'
   // The database's own message for a number that is too large doesn't say in which box it stands, so another one takes its place.
   if (result.error?.code === OVERFLOW) result.error.message = tooLargeMessage(builder.body)
-  // The database says that something is "outside your reach". People know what their login can open, so the message says that instead.
+  // The database says that a store is "outside your reach" when somebody else works it. People understand "one of yours" at once.
   if (result.error)
-    result.error.message = result.error.message.replace(
-      /^(?:That|This) (.+) is outside your reach\.$/,
-      "Your login can't open that $1.",
-    )
+    result.error.message = result.error.message.replace(/ is outside your reach\.$/, " isn't one of yours.")
   if (result.error && builder.method === 'GET') rnRetryLater()
   if (key && !result.error) {
     void rnReads.put(key, { data: result.data, count: result.count ?? null })

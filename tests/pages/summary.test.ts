@@ -1435,7 +1435,7 @@ test('two reps on one tablet: what the one has sold without signal the other sen
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
   await line.mend()
   await settles(() => words('#heldList')).toContain(
-    "Your login can't open that store. Ned can send it, signed in on this device.",
+    "That store isn't one of yours. Ned can send it, signed in on this device.",
   )
 
   const [isSent, isLeft] = [gate(), gate()]

@@ -573,7 +573,7 @@ test('held work of a store that changed hands names who can send it, and goes on
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [id, alder.id])
   await site.line.mend()
   await settles(() => words('#heldList')).toMatch(
-    /Would not send: Your login can't open that store\. Ann can send it, signed in on this device\./,
+    /Would not send: That store isn't one of yours\. Ann can send it, signed in on this device\./,
   )
   await page.evaluate(login => {
     for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value)
