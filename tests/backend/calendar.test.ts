@@ -65,18 +65,15 @@ test('planned calls stand once a day for each store, and come back over a skippe
     (await calls(rep).update({ planned_on: '2026-03-02' }).eq('planned_on', '2026-03-16')).error?.message,
   ).toContain('duplicate key')
 
-  expect((await calls(mate).insert(call('2026-03-03', { created_by: mate.id }))).error?.message).toBe(
-    'This calendar is outside your reach.',
-  )
+  const notTheirs = 'That store is outside your reach.'
+  expect((await calls(mate).insert(call('2026-03-03', { created_by: mate.id }))).error?.message).toBe(notTheirs)
   const abroad = await aStore(backend, await aTerritory(backend, (await aDistributor(backend)).id))
-  expect((await calls(rep).insert(call('2026-03-03', { account_id: abroad.id }))).error?.message).toBe(
-    'This calendar is outside your reach.',
-  )
+  expect((await calls(rep).insert(call('2026-03-03', { account_id: abroad.id }))).error?.message).toBe(notTheirs)
   expect((await calls(keeper).select()).data).toEqual([])
   // A rep who plans somebody else's store would take a day from the rep who works it.
   const outside = 'This calendar is outside your reach.'
   const [theirs, mine] = [await aStore(backend, south), await aStore(backend, north)]
-  expect((await calls(rep).insert(call('2026-03-03', { account_id: theirs.id }))).error?.message).toBe(outside)
+  expect((await calls(rep).insert(call('2026-03-03', { account_id: theirs.id }))).error?.message).toBe(notTheirs)
   const change = async (values: Row) =>
     (await calls(rep).update(values).eq('planned_on', '2026-03-16').select('id')).error?.message
   expect(await change({ account_id: theirs.id })).toBe(outside)
