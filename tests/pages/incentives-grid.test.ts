@@ -148,7 +148,7 @@ test('a grid is built once, and typed into by keys', async () => {
   expect(written).toHaveLength(2)
 })
 
-test('the question before a rebuild counts only the headings that somebody has typed', async () => {
+test('an amount as a heading follows its rate, and only headings that somebody has typed count in the question before a rebuild', async () => {
   await person('Bo')
   const page = await open()
   await page.locator('#spBuildGo').click()
@@ -170,9 +170,13 @@ test('the question before a rebuild counts only the headings that somebody has t
     await page.locator('#spopDone').click()
     await settles(() => page.locator('#spiffPop').isVisible()).toBe(false)
   }
+  const headings = () => page.locator('#cardSpiff th.col .name').allInnerTexts()
   await change('$5.00 Ford', '#spopRate', '6')
+  expect(await headings()).toContain('$6.00 Ford')
   expect(await question()).toBe(`${shape} ${saved}`)
-  await change('$5.00 Ford', '#spopName', 'Brakes')
+  await change('$6.00 Ford', '#spopName', 'Brakes')
+  await change('Brakes', '#spopRate', '7')
+  expect(await headings()).toContain('Brakes')
   expect(await question()).toBe(`${shape} 1 heading you typed will be lost. ${saved}`)
 })
 

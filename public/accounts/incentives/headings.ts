@@ -19,7 +19,7 @@ export const headingOf = (column: Column): string => column.label || derivedLabe
 
 /**
  * Whether somebody has typed the column's heading. A token's heading can't be changed. A column for an amount gets the amount as its heading when the
- * grid is built, and keeps that heading when its rate is changed.
+ * grid is built. Up to version 1.3.1, it kept that heading when its rate was changed, so any amount counts.
  */
 export const hasTypedHeading = ({ label, kind, payout_type }: Column): boolean =>
   !!label && kind !== 'token' && label !== bandName(Number(label.replace(/[^\d.]/g, '')), payout_type)

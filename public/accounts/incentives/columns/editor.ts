@@ -5,6 +5,7 @@ import { money, toCents } from '../../../session/index.ts'
 import { $, assign, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
+import { bandName } from '../propose.ts'
 import { spiff, type Column, type CountedGroup } from '../state.ts'
 import { addColumn, askToDeleteColumn, colRefusal, columnWith, rebuildGrid, replaceColumns } from './columns.ts'
 import { requestedOrPresentValue, saveToken } from './tokens.ts'
@@ -72,7 +73,7 @@ function openEditor(id: string | undefined): void {
 async function saveColumn(): Promise<void> {
   const column = columnWith(editedColumnId)
   if (!column) return closeEditor()
-  const { id, account_id, staff_group } = column
+  const { id, account_id, staff_group, payout_type, product_id } = column
   /** Whether the form is still open for the column that is being saved. */
   const isOpen = () => spiff.FOR === account_id && editedColumnId === id
   if (isToken(column)) {
@@ -81,7 +82,11 @@ async function saveColumn(): Promise<void> {
     return why === null ? closeEditor() : tell('spopMsg', why)
   }
   const rate = toCents(numberIn(typedIn('spopRate')) ?? Number(column.rate))
-  const row = { key: { id }, now: { label: typedIn('spopName') || null, rate }, known: valuesWhenOpened }
+  const name = typedIn('spopName') || null
+  // A column for an amount got the amount as its heading when the grid was built. That heading follows the rate.
+  const isAmount = !product_id && name === bandName(valuesWhenOpened.rate!, payout_type)
+  const label = isAmount ? bandName(rate, payout_type) : name
+  const row = { key: { id }, now: { label, rate }, known: valuesWhenOpened }
   const answer = await saveRows(
     client,
     'rn_account_spiff_columns',
