@@ -170,6 +170,16 @@ test('an older call that is open again is resumed from In progress, and the row 
   await ended(alder, '2026-10-12')
   await begin()
   await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/12 Start new')
+  // While the new one is only on this device, the row leads back to it: another new one would replace it.
+  await goDark()
+  await page.locator(`${rowOf(alder)} [data-new]`).click()
+  await page.locator('#v-sheet.on').waitFor()
+  await hold()
+  await toList()
+  await page.locator(`${rowOf(alder)} button`).click()
+  await page.locator('#mAsk').getByText('Open the most recent').click()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await page.locator('[data-box=count]').first().inputValue()).toBe('1')
 })
 
 test('a store is made ready anew when its second call of a day has ended elsewhere', async () => {

@@ -6,7 +6,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { clashWords, unreadClashes } from '../clashes.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
-import { callsOf, heldOf, renderHeld, soldHere } from '../held/jobs.ts'
+import { callsOf, heldCounts, heldOf, renderHeld, soldHere, statusHere } from '../held/jobs.ts'
 import { docNamed } from '../paper/status.ts'
 import { mismatchWords } from '../paper/save-note.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
@@ -98,6 +98,10 @@ function storeRow({ id, name }: Account): Markup {
   const isOpen = visits[0]?.status === 'open'
   // All calls count here, not only the latest: an older one is open again when its paper was voided.
   const hasOpen = visits.some(({ status }) => status === 'open')
+  // Whether an open call is on this device only. It isn't under "In progress", so the button leads to it. Another new call of that day would replace it.
+  const hasUnsent = heldCounts(id).some(
+    ({ payload: { born, head } }) => born && statusHere({ id: head.id, status: 'open' }) === 'open',
+  )
   const secondCallHint = 'A second call on this account. The one in progress is resumed from In progress, above.'
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">
     <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
@@ -107,7 +111,7 @@ function storeRow({ id, name }: Account): Markup {
       ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
     <td class="n">${
       canOpen
-        ? hasOpen
+        ? hasOpen && !hasUnsent
           ? html`<button type="button" class="btn" data-new="${id}" title="${secondCallHint}">Start new</button>`
           : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`
         : size === 0 &&
