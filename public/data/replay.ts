@@ -66,7 +66,7 @@ export interface DocumentsJob {
   docs?: HeldDocument[]
   /** How many of each part the call ordered when its paper was made. */
   orderSnap?: Record<string, number>
-  /** The way in which the store pays when it signs; null if it pays within 30 days. */
+  /** The way in which the store pays when it signs. Null if it pays within 30 days; blank if it says only then whether it pays, and how. */
   pay?: string | null
   /** A key that stands for the van that the goods came from: they come off its stock, even if somebody else sends the paper. */
   seal?: string | null
@@ -415,7 +415,8 @@ const refusedSteps: Record<string, string> = { payment: 'the payment on ', submi
 
 /**
  * A payment without an amount, for an invoice that was signed after the store was asked for money and gave none. It deletes the payment that the same
- * person (`received_by`) may have put on file with an earlier signature.
+ * person (`received_by`) may have put on file with an earlier signature. Not where `pay` is blank: no amount is filled in there, so a missing one
+ * may only mean that nobody has typed it.
  */
 const nothingPaid = ({ head, ink, submit }: HeldDocument, pay: string | null) =>
   ink && pay && head.kind === 'product'

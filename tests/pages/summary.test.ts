@@ -851,9 +851,9 @@ test('without signal the store pays what its paper comes to, each line to the ce
 })
 
 /** Makes an invoice for two units of A without signal. */
-async function invoiceInTheDark(): Promise<void> {
+async function invoiceInTheDark(terms = 'cod'): Promise<void> {
   await onVan({ A: 10 })
-  await site.backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
+  await site.backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, terms])
   await countInTheDark()
   await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
   await summary()
@@ -881,6 +881,27 @@ const signedAndPaid = () =>
       array(select amount::float from rn_payments where invoice_id = i.id) as paid from rn_invoices i where account_id = $1`,
     [store.id],
   )
+
+test('without signal an independent shop pays what somebody types, in the way that they say', async () => {
+  const { id } = await aRow(site.backend, 'rn_account_types', { distributor_id, name: 'Independent shop' })
+  await site.backend.sql('update rn_account_settings set account_type_id = $2 where account_id = $1', [store.id, id])
+  await invoiceInTheDark('Cash')
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await settles(() => words('#hsBefore')).toBe(
+    'The document totals $45.00. Leave the amount blank if nothing was handed over.',
+  )
+  expect(await page.locator('#hsAmount').inputValue()).toBe('')
+  await page.locator('#hsAmount').fill('30')
+  await page.locator('#hsBy').fill('Pat')
+  await page.locator('#hsPaper').click()
+  await settles(() => words('#hsMsg')).toBe('How did they pay?')
+  await page.locator('#hsMethod').selectOption('cash')
+  await signHeld()
+  await toList()
+  await site.line.mend()
+  await settles(heldHere).toEqual([])
+  expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [30] }])
+})
 
 test('whoever counts on after all was handed over without signal stays on his call', async () => {
   await invoiceInTheDark()

@@ -34,7 +34,7 @@ let WAITING: Row<'rn_waiting_money'>[] = []
 
 /** A held document on the screen, by its place there. */
 export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payload.docs?.[i]
-/** How the store pays when it signs, by check for instance; null if it pays later. */
+/** How the store pays when it signs, by check for instance. Null if it pays later; blank if it says only then whether it pays, and how. */
 export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
 
 /**

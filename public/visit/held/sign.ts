@@ -39,16 +39,22 @@ export async function openHeldSign(i: number): Promise<void> {
   $('hsWho').textContent = `${heldLabel(doc.head)} — ${page.ACCOUNT!.name}. Sign in the white box.`
   boxOf('hsRef').value = ''
   const payMethod = heldPay()
-  $('hsPay').hidden = !payMethod || doc.head.kind !== 'product'
+  $('hsPay').hidden = payMethod === null || doc.head.kind !== 'product'
+  // Whether the store has yet to say if it pays, and how. Then neither is filled in.
+  const isAsked = !payMethod && !$('hsPay').hidden
   boxOf('hsMethod').value = payMethod ?? 'check'
   // What the document costs, in dollars, rounded to the cent.
   const total = toCents(heldTotal(doc))
   // `brought`: money that was taken before and pays for this document. `due`: what is left to pay; a credit if it is below 0.
   const { brought, due } = payFromWaiting(total, waitingMoney)
-  boxOf('hsAmount').value = due > 0 || !brought.length ? due.toFixed(2) : ''
-  $('hsBefore').textContent = brought.length
-    ? `The document totals ${money(total)}.${takenBeforeWords(brought, due < 0 ? [['this invoice', -due]] : [])}`
-    : ''
+  boxOf('hsAmount').value = !isAsked && (due > 0 || !brought.length) ? due.toFixed(2) : ''
+  $('hsBefore').textContent = [
+    (isAsked || brought.length) &&
+      `The document totals ${money(total)}.${takenBeforeWords(brought, due < 0 ? [['this invoice', -due]] : [])}`,
+    isAsked && 'Leave the amount blank if nothing was handed over.',
+  ]
+    .filter(Boolean)
+    .join(' ')
   openModal('mHeldSign', undefined, signPad.mayLeave)
 }
 
@@ -78,11 +84,13 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   // The signature from the pad, or the note that the printed document was signed; null if something is missing.
   const drawn = signPad.ink(how)
   if (!drawn) return
+  const payment = paymentFor(doc)
+  if (payment && !payment.method) return tell('hsMsg', 'How did they pay?')
   // The time of the signature has to be right, even if this device's clock is wrong: by it the server tells whether the goods left the van before or
   // after a count.
   const signed_at = new Date(rnTrueNow()).toISOString()
   const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: signPad.signer() }
-  const why = await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) })
+  const why = await changeHeld(HS_DOC, { ink, payment })
   if (why) return tell('hsMsg', why)
   closeModal('mHeldSign')
   tell(

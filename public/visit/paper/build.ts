@@ -4,8 +4,8 @@ import { manyMachinesWarning } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { distributorOf, page, type Account, type Visit } from '../state.ts'
 
-/** The settings of one store. */
-export type Settings = Row<'rn_account_settings'>
+/** The settings of one store, with the name of its account type. */
+export type Settings = Row<'rn_account_settings'> & { rn_account_types?: Pick<Row<'rn_account_types'>, 'name'> | null }
 /** A part of the catalogue. `bill_no`: the number under which documents list it, if that is another one. */
 type Product = Pick<Row<'rn_products'>, 'id' | 'description' | 'oem' | 'bill_no' | 'special_order' | 'kind'>
 /** What a store pays for a unit: the price (`container_cost`), and the incentive on top of it. */

@@ -4,7 +4,7 @@ import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { readList } from '../price-list.ts'
 import type { Account, Line } from '../state.ts'
-import type { PaperInputs, Price } from './build.ts'
+import type { PaperInputs, Price, Settings } from './build.ts'
 
 /** A part that needs a price. */
 type Wanted = Pick<Line, 'part_no' | 'product_id'>
@@ -12,6 +12,10 @@ type Wanted = Pick<Line, 'part_no' | 'product_id'>
 /** Reads a store's settings, with the name of its account type. `account`: the store's id. */
 export const readSettings = (account: string) =>
   client.from('rn_account_settings').select('*, rn_account_types(name)').eq('account_id', account).maybeSingle()
+
+/** Whether a store is independent. These stores are asked each time how they pay, whatever their terms are. */
+export const isIndependent = (settings: Settings | null): boolean =>
+  /independent/i.test(settings?.rn_account_types?.name ?? '')
 
 /** Reads what a call's documents are made from. `lines`: those that they will bill. */
 export async function paperInputs(account: Account, lines: Wanted[]): Promise<PaperInputs> {

@@ -8,7 +8,7 @@ import { heldInvoiceFor, heldVisitJob, loadHeld } from '../held/jobs.ts'
 import { orderSnap } from '../held/order.ts'
 import { openHeldDocs } from '../held/screen.ts'
 import { quantityProblem, type PaperInputs, type Settings } from '../paper/build.ts'
-import { paperInputs } from '../paper/inputs.ts'
+import { isIndependent, paperInputs } from '../paper/inputs.ts'
 import { docNamed, handedOverByOther } from '../paper/status.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { isAwaited } from '../requests/arrivals.ts'
@@ -72,9 +72,11 @@ async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Set
   )
 }
 
-/** How the store pays when it signs. Null if it gets a bill to pay later. */
+/** How the store pays when it signs. Null if it gets a bill to pay later; blank if nobody knows before, as with independent stores. */
 const payOf = (settings: Settings): string | null => {
-  const way = settings.terms?.trim().toUpperCase() === 'COD' ? 'check' : rnPayMethodOf(settings)
+  if (settings.terms?.trim().toUpperCase() === 'COD') return 'check'
+  if (isIndependent(settings)) return ''
+  const way = rnPayMethodOf(settings)
   return way === 'net30' ? null : way
 }
 

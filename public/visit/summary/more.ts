@@ -3,7 +3,7 @@ import { client, moreMenu, tell, typedIn } from '../../page/index.ts'
 import { PAY_WAYS, rnRoaDialog, usDay } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
-import { readSettings } from '../paper/inputs.ts'
+import { isIndependent, readSettings } from '../paper/inputs.ts'
 import { distributorOf, page } from '../state.ts'
 
 /**
@@ -13,7 +13,7 @@ export async function sayRoaFits(): Promise<void> {
   const account = page.ACCOUNT
   if (!account) return
   const { data } = await readSettings(account.id)
-  if (page.ACCOUNT === account) $('sumRoa').hidden = !/independent/i.test(data?.rn_account_types?.name ?? '')
+  if (page.ACCOUNT === account) $('sumRoa').hidden = !isIndependent(data)
 }
 
 /** Takes a payment on account: money that belongs to no document. */
