@@ -776,6 +776,9 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   expect(await words('#rnConfirm')).toMatch(/^Submit this invoice\? 1 line, \$45\.00, signed by the signer\./)
   await page.locator('#rnConfYes').click()
   await settles(() => words('#heldDocMsg')).toBe('Submitted on this device — it is committed once it is sent.')
+  await page.locator('#heldDiscard').click()
+  expect(await words('#rnConfirm')).toContain('The store has signed for 1 document and paid $25.00.')
+  await page.locator('#rnConfNo').click()
 
   await page.locator('#heldBack').click()
   await settles(() => words('#heldDocsLine')).toBe(

@@ -220,7 +220,7 @@ export const whetherSent = (visit: string): string =>
     : 'They were never sent, so this cannot be undone.'
 
 /** Names the signatures and the money that are lost when held documents are discarded: nobody could bring them back. */
-function signedAndPaid({ payload: { docs = [] } }: HeldDocuments): string {
+export function signedAndPaid({ payload: { docs = [] } }: HeldDocuments): string {
   const signed = docs.filter(({ ink }) => ink).length
   const paid = docs.reduce((sum, { payment }) => sum + Number(payment?.amount ?? 0), 0)
   return signed

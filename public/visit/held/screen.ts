@@ -17,7 +17,16 @@ import { goToDoc } from '../paper/status.ts'
 import { changed, page } from '../state.ts'
 import { backToSheet } from '../summary/open.ts'
 import { isShowing, show } from '../views.ts'
-import { correctTimes, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, sendHeld, whetherSent } from './jobs.ts'
+import {
+  correctTimes,
+  heldDocsOf,
+  heldInvoiceFor,
+  heldVisitJob,
+  loadHeld,
+  sendHeld,
+  signedAndPaid,
+  whetherSent,
+} from './jobs.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
 /** The held documents that are on the screen. */
@@ -222,12 +231,13 @@ async function noteSentCount({ visitId }: HeldDocuments['payload']): Promise<voi
 
 /** Discards all held documents of the call. The call's held save stays. */
 async function discard(): Promise<void> {
-  const job = HELD_JOB
+  // The documents as the device holds them now: the store may have signed them in another tab.
+  const job = heldInvoiceFor(HELD_JOB?.payload.visitId ?? null) ?? HELD_JOB
   if (
     !job ||
     !(await rnConfirm(
       'Discard the documents held for this call?\n\n' +
-        `${whetherSent(job.payload.visitId)} The count stays, and the order can be changed again.`,
+        `${signedAndPaid(job)}${whetherSent(job.payload.visitId)} The count stays, and the order can be changed again.`,
     ))
   )
     return
