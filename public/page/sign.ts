@@ -1,7 +1,7 @@
 // What every dialog has in which a store signs: the pad, the signer's name, the store's people to tap, and a message. Its markup includes
 // `parts/sign.html`.
 import { rnLoadSigners, rnSignerNames, type Signer } from '../data/index.ts'
-import { mayLeave, rnSignerChips, rnSignPad } from '../session/index.ts'
+import { mayLeave, money, rnSignerChips, rnSignPad, toCents } from '../session/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { client } from './client.ts'
 import { tell } from './controls.ts'
@@ -56,6 +56,19 @@ export async function maySignUnpriced(papers: PricedPaper[], way = '', where = '
       danger: true,
     },
   )
+}
+
+/**
+ * Asks before a store signs for a payment that is more than what is due: with one wrong key, hundreds become thousands. `amountBox`: where the payment
+ * was typed. `hasPaid`: whether the store has paid a part before.
+ */
+export async function mayOverpay(amountBox: HTMLInputElement, due: number, hasPaid: boolean): Promise<boolean> {
+  const amount = toCents(Number(amountBox.value))
+  if (amount <= due) return true
+  const words = `Was ${money(amount)} handed over${hasPaid ? ' now' : ''}?\n\nThat is more than the ${money(due)} that is due.`
+  if (await rnConfirm(words, { ok: 'Yes', cancel: 'Correct it', isCostly: true })) return true
+  amountBox.select()
+  return false
 }
 
 /** Wires the pad, the names and the message in a dialog (`root`). `unsignedWords`: the message if nothing is drawn. */

@@ -899,6 +899,13 @@ test('without signal an independent shop pays what somebody types, in the way th
   await page.locator('#hsPaper').click()
   await settles(() => words('#hsMsg')).toBe('How did they pay?')
   await page.locator('#hsMethod').selectOption('cash')
+  await page.locator('#hsAmount').fill('3000')
+  await page.locator('#hsPaper').click()
+  expect(await words('#rnConfirm')).toMatch(
+    /^Was \$3,000\.00 handed over\? That is more than the \$45\.00 that is due\./,
+  )
+  await page.locator('#rnConfNo').click()
+  await page.keyboard.type('30')
   await signHeld()
   await toList()
   await site.line.mend()

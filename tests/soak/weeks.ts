@@ -409,6 +409,8 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
         await page.locator('#hsAmount').fill(String(paid))
       }
       await page.locator('#hsPaper').click()
+      // The page asks about an amount that is more than what is due.
+      if ((await rest(page)).asks === 'rnConfirm') await press(page, '#rnConfYes')
       await submit.click()
       await talk(page, { yes: true }, heard)
       await submit.waitFor({ state: 'detached' })

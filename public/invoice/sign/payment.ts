@@ -1,6 +1,6 @@
 // The part of the signature window where the rep enters what the store pays, and corrects a payment that is recorded already.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
-import { boxOf, client, takenBeforeWords, tell, type TakenPayment } from '../../page/index.ts'
+import { boxOf, client, mayOverpay, takenBeforeWords, tell, type TakenPayment } from '../../page/index.ts'
 import {
   money,
   PAY_WAYS,
@@ -14,7 +14,7 @@ import {
   totOf,
   usDate,
 } from '../../session/index.ts'
-import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { termsOf, totalOf, type Due, type Terms } from './terms.ts'
 
@@ -210,20 +210,16 @@ export function payProblem(): string | null {
   return !$('payFields').hidden && boxOf('payAmount').validity.badInput ? 'How much was handed over?' : null
 }
 
-/** The amount that the rep has confirmed, although it is more than what is due. */
+/** The amount that isn't asked about again: it is no more than what is due, or the rep has confirmed it. */
 let agreedAmount = 0
 
-/** Asks once if the amount is more than what is due: with one wrong key, hundreds become thousands. */
+/** Asks once if the amount is more than what is due. */
 export async function agreesToAmount(): Promise<boolean> {
-  const amount = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
-  if (amount <= restDue() || amount === agreedAmount) return true
-  const words = `Was ${money(amount)} handed over${BEFORE.length > 0 ? ' now' : ''}?\n\nThat is more than the ${money(restDue())} that is due.`
-  if (await rnConfirm(words, { ok: 'Yes', cancel: 'Correct it', isCostly: true })) {
-    agreedAmount = amount
-    return true
-  }
-  boxOf('payAmount').select()
-  return false
+  const amount = toCents(Number(boxOf('payAmount').value))
+  if ($('payFields').hidden || amount === agreedAmount) return true
+  if (!(await mayOverpay(boxOf('payAmount'), restDue(), BEFORE.length > 0))) return false
+  agreedAmount = amount
+  return true
 }
 
 /** How an independent store says it pays. Null for other stores. */

@@ -2,6 +2,7 @@
 import { rnTrueNow, type HeldDocument } from '../../data/index.ts'
 import {
   boxOf,
+  mayOverpay,
   maySignUnpriced,
   payFromWaiting,
   refocus,
@@ -24,6 +25,8 @@ const LATER =
 
 /** The document that is being signed, by its place among the held ones. */
 let HS_DOC = -1
+/** What is left to pay for the document, in dollars, and whether the store has paid a part of it before. */
+let HS_DUE = { rest: 0, hasPaid: false }
 /** The part of the signature window with the pad and the signer's name. */
 let signPad: SignBox
 
@@ -47,6 +50,7 @@ export async function openHeldSign(i: number): Promise<void> {
   const total = toCents(heldTotal(doc))
   // `brought`: money that was taken before and pays for this document. `due`: what is left to pay; a credit if it is below 0.
   const { brought, due } = payFromWaiting(total, waitingMoney)
+  HS_DUE = { rest: Math.max(0, due), hasPaid: brought.length > 0 }
   boxOf('hsAmount').value = !isAsked && (due > 0 || !brought.length) ? due.toFixed(2) : ''
   $('hsBefore').textContent = [
     (isAsked || brought.length) &&
@@ -86,6 +90,7 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   if (!drawn) return
   const payment = paymentFor(doc)
   if (payment && !payment.method) return tell('hsMsg', 'How did they pay?')
+  if (payment && !(await mayOverpay(boxOf('hsAmount'), HS_DUE.rest, HS_DUE.hasPaid))) return
   // The time of the signature has to be right, even if this device's clock is wrong: by it the server tells whether the goods left the van before or
   // after a count.
   const signed_at = new Date(rnTrueNow()).toISOString()
