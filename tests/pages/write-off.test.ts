@@ -86,6 +86,7 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   await page.locator('#v-sheet.on').waitFor()
   await settles(() => note.inputValue()).toBe('dropped in the van')
   expect([await qty.inputValue(), await words('#sheetRows .value')]).toEqual(['3', '$54.00 $18.00 each'])
+  expect(await words('#sheetRows .part')).toMatch(/^109 Cleaner/)
 
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)

@@ -1,4 +1,5 @@
 // Draws the sheet of a call on a throw-away account: what was thrown away, what it was worth, and why.
+import { rnCanonRow } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { lockedFor } from '../paper/status.ts'
@@ -15,8 +16,11 @@ export function throwValueCell(line: Line): Markup {
   return line.ordered ? html`${usd(price * line.ordered)}<br>${each}` : each
 }
 
+/** What a part is called. Its line loses the label when the call is opened again, because only the shelf keeps one. */
+const partLabel = (line: Line) => line.service_label ?? rnCanonRow(line.part_no)?.description
+
 const row = (line: Line, i: number): Markup => html`<tr data-line="${i}">
-  <td class="part"><b>${line.part_no}</b>${line.service_label && html`<small class="label">${line.service_label}</small>`}<span
+  <td class="part"><b>${line.part_no}</b>${partLabel(line) && html`<small class="label">${partLabel(line)}</small>`}<span
     class="notes"><small class="van">${availLine(line)}</small></span><small data-paper="${i}"></small></td>
   <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="num${line.edited && ' edited'}" value="${line.ordered}"
     title="How many are being thrown away" aria-label="Qty of ${line.part_no}"${(page.READONLY || lockedFor(line)) && html` disabled`}></td>
