@@ -82,10 +82,22 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   expect([await words('#totSale'), await page.locator('#noSaleBtn').isVisible()]).toEqual(['$54.00 written off', false])
   await note.fill('dropped in the van')
   page.on('dialog', dialog => void dialog.accept())
+  // The price list is refused once, and comes only after the sheet has opened.
+  let isRefused = false
+  site.line.by((call, pass) => {
+    if (isRefused || !call.path.includes('rn_current_prices')) return pass()
+    isRefused = true
+    return refusing('rn_current_prices')(call, pass)
+  })
   await page.reload()
   await page.locator('#v-sheet.on').waitFor()
   await settles(() => note.inputValue()).toBe('dropped in the van')
-  expect([await qty.inputValue(), await words('#sheetRows .value')]).toEqual(['3', '$54.00 $18.00 each'])
+  await settles(() => words('#historyControls')).toBe('Valued at the West price, without spiff.')
+  expect([isRefused, await qty.inputValue(), await words('#sheetRows .value')]).toEqual([
+    true,
+    '3',
+    '$54.00 $18.00 each',
+  ])
   expect(await words('#sheetRows .part')).toMatch(/^109 Cleaner/)
 
   await page.locator('#saveVisit').click()

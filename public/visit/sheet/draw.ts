@@ -46,7 +46,7 @@ export function renderSheet({ comesIn = false } = {}): void {
   if (isThrow) {
     $('legend').hidden = true
     $('historyControls').hidden = false
-    draw($('historyControls'), html`<span>${valuedAt()}</span>`)
+    sayValuedAt()
   } else {
     drawPastControls()
   }
@@ -61,14 +61,26 @@ export function renderSheet({ comesIn = false } = {}): void {
   else clipFarRows(rowsNow())
 }
 
+/** Says by which price list thrown-away goods are valued. */
+const sayValuedAt = () => draw($('historyControls'), html`<span>${valuedAt()}</span>`)
+
 /** Reads the prices of parts that aren't on the shelf from the store's price list, and adds up again. */
 async function priceOthers(drawing: number): Promise<void> {
-  if (!page.ACCOUNT) return
+  // The store's id.
+  const account = page.ACCOUNT?.id
+  if (!account) return
   await loadAccountPricing(
-    page.ACCOUNT.id,
+    account,
     page.LINES.filter(({ shelf_id }) => !shelf_id),
   )
-  if (drawing === drawings) totals()
+  if (drawing !== drawings) return
+  // The sheet of a throw-away account shows the prices. If the list could not be read before the sheet was drawn, they are known only now. By then
+  // `page` may hold another store, whose sheet isn't drawn yet.
+  if (isThrowCall() && page.ACCOUNT?.id === account) {
+    sayValuedAt()
+    redrawRows()
+  }
+  totals()
 }
 
 /** The rows of the sheet that are drawn already. */
