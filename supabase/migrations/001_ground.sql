@@ -1,8 +1,9 @@
--- Who may touch what unless a later file says otherwise, and small helpers that every topic uses.
+-- The rights that everybody has on whatever later migrations make, unless these say otherwise, and small functions that all of them use.
 
--- Depending on its age a project of the service hands everything new in `public` to everybody, or next to nothing to anybody.
--- Here nobody reads or calls anything without a session, a login gets what row rules can narrow (`truncate`, for one, passes them),
--- and so does the edge function, which they don't bind.
+-- The hosted service gives each project default rights on new tables and functions. Depending on the project's age, everybody gets all of them, or
+-- hardly anybody any. Here they are always the same:
+-- People who haven't signed in (`anon`) get none. People who have (`authenticated`) get only what row rules can restrict, so not `truncate`, for
+-- which there are no row rules. The edge function (`service_role`) gets the same, and row rules don't hold for it.
 alter default privileges revoke execute on functions from public;
 alter default privileges in schema public revoke all on tables from anon, authenticated, service_role;
 alter default privileges in schema public revoke all on sequences from anon, authenticated, service_role;
@@ -10,7 +11,7 @@ alter default privileges in schema public revoke all on functions from anon;
 alter default privileges in schema public grant select, insert, update, delete on tables to authenticated, service_role;
 alter default privileges in schema public grant execute on functions to authenticated, service_role;
 
--- To compile a query takes up to a second, which none here takes to run.
+-- Turns off just-in-time compilation of queries. It takes up to a second, and no query here runs that long.
 do $$ begin execute format('alter database %I set jit = off', current_database()); end $$;
 
 -- Helpers of rules and triggers. REST does not expose this schema.
@@ -18,24 +19,28 @@ create schema private;
 grant usage on schema private to authenticated, service_role;
 alter default privileges in schema private grant execute on functions to authenticated, service_role;
 
--- Guards bind what a client itself writes. Effects and functions that run as their owner pass them.
+-- Whether a statement runs with the rights of a person who is signed in, as the requests of pages do. Triggers that guard a table only check such
+-- writes, and let functions pass that run with their owner's rights (`security definer`).
 create function private.from_page() returns boolean language sql stable parallel safe as $$
   select current_user = 'authenticated' $$;
 
--- The test of a row rule that refuses with a sentence for the person instead of the engine's words.
+-- Answers true if `ok` is true, and otherwise refuses with the sentence `why`, which pages show as it is. Row rules and triggers call it, so that
+-- people don't have to read Postgres's words.
 create function private.check(ok boolean, why text) returns boolean language plpgsql parallel safe as $$
 begin
   if ok then return true; end if;
   raise exception '%', why;
 end $$;
 
--- For what a page hands back unread: whoever knows all but one figure of it would find that out by trying, if it were a plain hash.
+-- The secret that `private.sealed` needs. Each database has its own.
 create table private.secret (words text not null);
 insert into private.secret values (gen_random_uuid()::text || gen_random_uuid());
+-- A hash of a text that only the database can make. Pages get it and hand it back, for instance as the mark of the document that somebody signs. From
+-- a plain hash, people who know all of the text but one figure could find that figure by trying.
 create function private.sealed(text) returns text language sql stable security definer set search_path = public, pg_temp as $$
   select encode(sha256(convert_to(words || $1, 'UTF8')), 'hex') from private.secret $$;
 
--- Ink is in the row: an image that lies elsewhere could be exchanged for another afterwards.
+-- Refuses a signature that isn't an image in the row itself. An image that lies elsewhere could be replaced after somebody has signed.
 create function private.is_ink(image text) returns boolean language plpgsql parallel safe as $$
 begin
   return private.check(starts_with(image, 'data:image/') is not false, 'A signature has to be drawn.');
@@ -134,8 +139,8 @@ begin
   return jsonb_build_object('rows', written, 'refused', refused);
 end $$;
 
--- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
--- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+-- Trigger for columns such as `created_by`, which its arguments name: a page can only write the id of its own login there.
+-- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create function private.own_login() returns trigger language plpgsql as $$
 declare
   written jsonb := to_jsonb(new);

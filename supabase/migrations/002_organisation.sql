@@ -1,9 +1,11 @@
--- The tenant, its territories, its logins, what each login may do, and how far it reaches.
+-- Distributors, their territories and their logins: what each login may do, and which stores it reaches.
 
--- What the signed-in login holds. Row rules call these as `(select private.x())`, and lists as `in (select * from private.x())`: so each runs
--- once a statement. They are in plpgsql, whose plans a session keeps; planned anew each time they would cost more than most reads. The lists
--- are parallel restricted: every worker process would make its own, which costs short reads more than long ones gain.
--- All stand on the views `private.me` and `private.my_scopes` at the end of this file.
+-- The functions below answer what the signed-in login may do, and which stores it reaches. Row rules call them as `(select private.x())`, and those
+-- that return rows as `in (select * from private.x())`. So each runs once for a statement, and not for each row.
+-- They are in plpgsql, because a connection keeps the plans of such functions. Planning them at each call would take longer than most reads.
+-- Those that return rows are `parallel restricted`. Otherwise each parallel worker would make the whole list for itself, and short reads would lose
+-- more time by that than long ones gain.
+-- They read the views `private.me` and `private.my_scopes`, which are at the end of this file.
 
 create function private.my_distributor() returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
@@ -23,13 +25,14 @@ begin
   return exists (select from private.me where is_admin);
 end $$;
 
+-- Whether the signed-in login may do a rep's work: reps, sales managers and admins may. Drivers, warehouse people and the logins of stores may not.
 create function private.works() returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return exists (select from private.me where works);
 end $$;
 
--- An admin role or a sales manager.
+-- Whether the signed-in login is a sales manager or an admin.
 create function private.manages() returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -42,7 +45,7 @@ begin
   return exists (select from private.me where is_store);
 end $$;
 
--- The distributor, for an admin role alone.
+-- The distributor that the signed-in login is an admin of; null if it is no admin.
 create function private.administered() returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -59,14 +62,16 @@ begin
       or exists (select from role_capabilities c where c.distributor_id = m.distributor_id and c.role = m.role and c.capability = cap));
 end $$;
 
--- As `rn_can`; an admin role also delivers and pulls orders, whatever the grid says.
+-- Whether the signed-in login has a capability (`cap`), such as `invoice`. Like `rn_can`, except that every admin may deliver and pull orders, even
+-- if the role was not given these capabilities.
 create function private.may(cap text) returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return rn_can(cap) or cap in ('deliver', 'pull_orders') and private.is_admin();
 end $$;
 
--- The territories that a working login runs or oversees itself.
+-- The territory that the signed-in login is on, and those that it oversees. Territories that it only sees because of the capability
+-- `see_all_territories` are left out. Empty for logins that don't do a rep's work.
 create function private.held_territories() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 declare
@@ -79,7 +84,8 @@ begin
       and (id = m.territory_id or id in (select scope_id from private.my_scopes where scope_kind = 'territory')));
 end $$;
 
--- Those that it reaches: with `see_all_territories` every one.
+-- The territories at whose stores the signed-in login may work: the one that it is on and those that it oversees, or all if its role has the
+-- capability `see_all_territories`. Admins have all, too. Empty for logins that don't do a rep's work.
 create function private.worked_territories() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 declare
@@ -92,7 +98,8 @@ begin
       and (m.sees_all or id = m.territory_id or id in (select scope_id from private.my_scopes where scope_kind = 'territory')));
 end $$;
 
--- Those in anybody's reach: `see_all_territories` opens them to warehouse people and drivers too, to read reports.
+-- The territories about which the signed-in login may read reports: those at whose stores it may work. Drivers and warehouse people may read about
+-- all if their role has the capability `see_all_territories`, otherwise about none.
 create function private.my_territories() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -100,7 +107,8 @@ begin
   return array (select t.id from private.me m join territories t on t.distributor_id = m.distributor_id where m.sees_all);
 end $$;
 
--- The stores that a working login reaches, retired ones included. Those on no territory are the admins' alone.
+-- The stores at which the signed-in login may work, retired ones included: all stores of `private.worked_territories`. Stores on no territory are for
+-- admins only.
 create function private.worked_accounts() returns setof uuid
 language plpgsql stable security definer parallel restricted rows 100 set search_path = public, pg_temp as $$
 declare
@@ -117,11 +125,14 @@ begin
   end if;
 end $$;
 
--- The store that the act under way is at, once the login was found to work it. Rules ask about it first: an act reads and writes so often that
--- listing all stores each time would take longer than the rest of it.
+-- The store at which this transaction does something, for instance saves a call. It is null until `private.look_into` has found that the login may
+-- work there.
+-- Row rules ask about this store first: an act reads and writes so often that listing all stores of the login each time would take longer than the
+-- rest of the act.
 create function private.this_store() returns uuid language sql stable parallel safe as $$
   select nullif(current_setting('fieldhand.store', true), '')::uuid $$;
 
+-- Lets row rules know at which store this transaction does something (`private.this_store`), if the login may work there.
 create function private.look_into(store uuid) returns void language plpgsql as $$
 begin
   store := private.standing_store(store);
@@ -160,8 +171,9 @@ begin
   perform private.check(store = private.this_store(), 'That store is outside your reach.');
 end $$;
 
--- How far a login reaches: to `every store`, to the `stores` of its territories, to its `own stores`, or to none by itself.
--- Rules ask this first, since it costs less than a list.
+-- Which stores the signed-in login reaches, in a word: `every store`, the `stores` of its territories, or the `own stores` of a store's login. Null
+-- for others, such as drivers.
+-- Row rules ask this first, since it costs less than a list of stores.
 create function private.reach() returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -184,7 +196,7 @@ begin
     where m.is_store and a.group_id in (select scope_id from private.my_scopes where scope_kind = 'group');
 end $$;
 
--- The stores in anybody's reach.
+-- All stores that the signed-in login reaches: those at which it may work, or, for a store's login, its own.
 create function private.my_accounts() returns setof uuid
 language plpgsql stable security definer parallel restricted rows 100 set search_path = public, pg_temp as $$
 begin
@@ -199,7 +211,8 @@ begin
   return (select a.id from private.me m join accounts a on a.id = m.dealer_id and a.distributor_id = m.distributor_id where m.is_store);
 end $$;
 
--- The price lists whose prices this login reads; null = all. One territory in reach that names no list opens all.
+-- The price lists whose prices the signed-in login may read; null if it may read all. A territory for which no lists are set carries all of them, so
+-- one such territory among the login's is enough for null.
 create function private.my_price_lists() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -211,7 +224,8 @@ begin
     left join rn_territory_price_lists l on l.territory_id = t.id);
 end $$;
 
--- A name for records whose author the caller cannot read.
+-- The name of the person who has made a record, also if the caller may not read that person's login, and if the login was deleted. Null if the caller
+-- is a store's login.
 create function rn_person_name(p_id uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -219,7 +233,7 @@ begin
     rn_gone_names() ->> p_id::text);
 end $$;
 
--- The names of all logins that were deleted, by their ids: what they have recorded goes on naming them.
+-- The names of all logins that were deleted, by their ids. Pages still show them beside what these people have recorded.
 create function rn_gone_names() returns jsonb
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -233,7 +247,8 @@ begin
   return now() at time zone coalesce((select timezone from rn_distributor_settings where distributor_id = distributor), 'America/Denver');
 end $$;
 
--- The week ending that work of a day is booked under: up to two days late it still belongs to the week just closed.
+-- The week under which the work of a day is booked, named by the date on which it ends. The two days after that still belong to it: if weeks end on
+-- Fridays, the work of a Sunday is booked under the Friday before.
 create function private.pay_week(day date, distributor uuid) returns date
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 declare
@@ -246,7 +261,7 @@ end $$;
 create function private.has_begun(week date, distributor uuid) returns boolean language sql stable as $$
   select week - 6 <= private.today(distributor) $$;
 
--- What is booked under a week of a mistyped year, no page shows again.
+-- Refuses a week in a mistyped year: no page would show again what is booked there.
 create function private.check_year(week date, distributor uuid) returns void language plpgsql as $$
 begin
   perform private.check((isfinite(week) and week > private.today(distributor) + 366) is not true,
@@ -254,7 +269,7 @@ begin
   perform private.check((week < '2000-01-01') is not true, to_char(week, 'MM/DD/YYYY') || ' is long past — check the year.');
 end $$;
 
--- Row rules that many tables share. What the whole distributor lives by is written by its admin roles:
+-- Adds row rules to a table (`rows_of`), by which only admins write its rows. `refusal`: what others are told when they try to add a row.
 create procedure private.admins_write(rows_of regclass, refusal text) language plpgsql as $$
 begin
   execute format('create policy adds on %s for insert with check (private.check(distributor_id = (select private.administered()), %L))', rows_of, refusal);
@@ -262,7 +277,8 @@ begin
   execute format('create policy removes on %s for delete using (distributor_id = (select private.administered()))', rows_of);
 end $$;
 
--- and what belongs to a store, by its `account_id`, is read and written by whoever works the store. Rows that outlive it are the admins' then.
+-- Adds a row rule to a table (`rows_of`) whose rows belong to stores, by their `account_id`: logins that may work at a store read and write its rows.
+-- `outlives`: whether rows stay when their store is deleted. Only admins read and write them then.
 create procedure private.store_workers_write(rows_of regclass, outlives boolean default false) language plpgsql as $$
 declare
   ours text := 'distributor_id = (select private.my_distributor())';
@@ -275,7 +291,8 @@ begin
     case when outlives then admins || ' or ' || worked else worked end, 'That store is outside your reach.');
 end $$;
 
--- Made outside the application; nobody writes them here.
+-- The distributors that use this database. No page can add or change one: the backend adds them when it starts (`backend/founder.ts`), or somebody
+-- does it by hand.
 create table distributors (
   id uuid primary key default gen_random_uuid(),
   name text not null
@@ -288,12 +305,13 @@ create table territories (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
   name text not null check (name ~ '\S'),
-  -- Without it the first check-in sheet would leave out the weeks before its own.
+  -- The first day of the territory's first check-in sheet, unless `rn_distributor_settings` has one day for all territories. Without it, that sheet
+  -- would have only its last week, and leave out the weeks before.
   periods_began_on date
 );
 create unique index territories_name on territories (distributor_id, lower(name));
 
--- The first day of the week that it is.
+-- Trigger for territories without a `periods_began_on`: their first check-in sheet begins with the present week.
 create function private.begin_periods() returns trigger language plpgsql as $$
 begin
   new.periods_began_on := private.pay_week(private.today(new.distributor_id), new.distributor_id) - 6;
@@ -302,13 +320,16 @@ end $$;
 create trigger territories_10_periods before insert or update on territories
   for each row when (new.periods_began_on is null) execute function private.begin_periods();
 
--- Every login reads all of them: the names are on every list. What a login works on is told by the stores it can read.
+-- Every login reads all territories of its distributor, because their names are on every list. So this table doesn't tell where a login works: the
+-- stores that it can read do.
 alter table territories enable row level security;
 create policy reads on territories for select using (distributor_id = (select private.my_distributor()));
 call private.admins_write('territories', 'Only a distributor admin can add a territory.');
 
--- Tables whose rows name a store (`account_id`) or a territory (`territory_id`), as long as they hang on no other row that does. Found by the
--- column, so that one of a later migration is found as well. Left out is what only the database writes, and what goes on without the name.
+-- The tables whose rows belong to a store or to a territory. `link`: the column that names it, `account_id` or `territory_id`. The tables are found
+-- by this column, so those of later migrations are found, too.
+-- Three kinds are left out: tables to which only the database adds rows; tables whose rows stay when the store or territory is deleted, and only lose
+-- its id; and tables whose rows are deleted with a row that names it, too, as a call's lines are with their call.
 create function private.tables_naming(link text) returns setof text language sql stable as $$
   select c.relname::text
   from pg_class c join pg_attribute a on a.attrelid = c.oid and a.attname = link
@@ -321,15 +342,19 @@ create function private.tables_naming(link text) returns setof text language sql
         and (select bool_and(attnotnull) from pg_attribute where attrelid = c.oid and attnum = any (k.conkey))))
   order by 1 $$;
 
--- What goes along with them, because nobody misses it. Calls and documents of a store are judged by themselves, and so is a territory's van.
+-- The tables whose rows don't keep their store or territory from being deleted. Nobody would miss most of them, so they are deleted with it. Others
+-- have checks of their own: a store's calls and documents, a territory's stores and its van.
+-- `link`: `account_id` for the tables of a store, `territory_id` for those of a territory.
 create function private.goes_along(link text) returns text[] language sql immutable as $$
   select case link when 'account_id' then '{rn_account_products,rn_account_contacts,rn_account_employees,rn_account_spiff_columns,rn_spiff_rates,
       rn_planned_calls,rn_account_settings,rn_visits,rn_invoices}'
     else '{accounts,rn_stock_locations,rn_territory_settings,rn_territory_price_lists,rn_territory_counts,rn_calendar_notes}' end::text[] $$;
 
--- What somebody still needs of a store or a territory that is about to go, as pairs of a table and its number of rows. Requests count for as long
--- as they wait, special orders until their goods are on paper, ink on drafts and what an open call orders always, and void paper as long as a
--- turned-in sheet has counted it. What is a store's is no longer its territory's.
+-- What somebody still needs of a store or a territory that is to be deleted: pairs of a table and its number of rows, such as
+-- `[["rn_special_orders", 2]]`. `link`: the column that names it, `account_id` or `territory_id`.
+-- Requests count while they wait, and special orders until they are billed, declined, revoked or turned down. At a store, three other things count:
+-- signed drafts (`signed_drafts`), open calls that order something (`open_orders`), and documents that a turned-in check-in sheet has counted as
+-- sold, though they are void or unsigned by now (`turned_in_sales`). At a territory, rows that also name a store don't count.
 create function private.still_needed(link text, id uuid) returns jsonb language plpgsql stable as $$
 declare
   name text;
@@ -357,7 +382,8 @@ begin
   end if;
   return needed;
 end $$;
--- Binds every login, and nobody who works on the database itself.
+-- Refuses to delete a store or a territory that somebody still needs (`private.still_needed`). `link`: the column that names it in other tables,
+-- `account_id` or `territory_id`. `what`: the word for it in the message. Somebody who works on the database itself, without a login, is not refused.
 create function private.refuse_needed(link text, id uuid, what text) returns void language plpgsql as $$
 declare
   left_there text := (
@@ -367,7 +393,7 @@ begin
   perform private.check(left_there is null, format('This %s can''t go: %s exist only there.', what, left_there));
 end $$;
 
--- A territory's throw-away account goes with it, unless it has been used.
+-- Trigger that refuses to delete a territory that is in use. Its throw-away accounts are deleted with it, if they were never used.
 create function private.keep_busy_territory() returns trigger language plpgsql as $$
 declare
   own uuid[] := array (
@@ -399,7 +425,7 @@ begin
 end $$;
 create trigger rn_territories_30_coverage after delete on territories for each row execute function private.drop_coverage();
 
--- One row per login, made and removed by the function `admin-users`.
+-- One row for each login. Pages add and delete logins through the edge function `admin-users`.
 create table profiles (
   id uuid primary key references auth.users on delete cascade,
   name text,
@@ -408,7 +434,7 @@ create table profiles (
                                      'fieldhand', 'driver', 'manager', 'advisor', 'parts')),
   distributor_id uuid references distributors,
   territory_id uuid references territories on delete set null,
-  -- A store login's home store. No key: a store with logins is kept by its own guard.
+  -- The home store of a store's login. There is no foreign key: `private.keep_busy_account` refuses to delete a store that has logins.
   dealer_id uuid,
   emp_id text,
   retired_at timestamptz
@@ -437,7 +463,7 @@ create policy places on profiles for update using (
     else false
   end);
 
--- Role, scope and address of a login decide what it may do: pages write its territory and nothing else.
+-- Pages may change the territory of a login, and nothing else: its role and its store decide what it may do, and it signs in with its e-mail address.
 revoke insert, update, delete on profiles from authenticated;
 grant update (territory_id) on profiles to authenticated;
 
@@ -466,7 +492,8 @@ begin
 end $$;
 create trigger rn_profiles_40_name after delete on profiles for each row when (old.distributor_id is not null) execute function private.keep_name();
 
--- Several stores under one roof. The sibling product renames and removes them.
+-- Groups of stores, for instance those of one owner. A store's login can be given a group, and then reads all stores in it. Servatra, another program
+-- on this database, renames and deletes groups.
 create table account_groups (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -475,7 +502,7 @@ create table account_groups (
   unique (distributor_id, name)
 );
 
--- Whoever makes a group reads it back.
+-- Logins that may add groups also read them. Otherwise they would not find a group that they have just added.
 alter table account_groups enable row level security;
 create policy reads on account_groups for select using (
   distributor_id = (select private.my_distributor())
@@ -483,7 +510,8 @@ create policy reads on account_groups for select using (
 create policy adds on account_groups for insert with check (private.check(
   (select private.may('manage_groups')) and distributor_id = (select private.my_distributor()), 'Your login may not make account groups.'));
 
--- What a login oversees beyond its own territory or store. A row outlives the login it names.
+-- What a login oversees beyond its own territory or store: a further territory, or the stores of a group (`scope_kind`). A row counts only while the
+-- login has this `role`. Rows stay when their login is deleted.
 create table role_assignments (
   id uuid primary key default gen_random_uuid(),
   person_id uuid not null,
@@ -492,15 +520,17 @@ create table role_assignments (
   scope_kind text not null check (scope_kind in ('territory', 'group')),
   scope_id uuid not null,
   distributor_id uuid not null references distributors,
-  -- A day that has begun everywhere: pages read their new rows back by the device's own date.
+  -- By default, today's date in the time zone where a day begins last. Pages look for rows that have begun by the date of the device, and would not
+  -- find a new row that begins later.
   starts_on date not null default (now() at time zone 'Etc/GMT+12')::date,
   ends_on date
 );
 create index on role_assignments (person_id);
 create index on role_assignments (distributor_id, scope_kind, scope_id);
 
--- May the caller, who could issue this store login, also give it the stores of this group? Stores that the caller doesn't work take somebody
--- who manages groups.
+-- Whether the caller may give the stores of a group (`through`) to a store's login (`person`), or take them away. The caller has to work at the
+-- login's home store and at all stores of the group. With the capability `manage_groups`, the home store is enough. Distributor admins also need a
+-- capability that lets them add such logins.
 create function private.may_extend(person uuid, through uuid) returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -514,7 +544,8 @@ begin
       where id = person and role in ('manager', 'advisor', 'parts') and dealer_id in (select * from private.worked_accounts()));
 end $$;
 
--- Below a manager everybody reads the rows of the logins that it can read: its own, and a rep those of its stores.
+-- Admins and sales managers read all rows of their distributor. Others read the rows of those logins that they can read: their own, and reps also
+-- those of their stores.
 alter table role_assignments enable row level security;
 create policy reads on role_assignments for select using (
   distributor_id = (select private.my_distributor())
@@ -530,7 +561,8 @@ create policy removes on role_assignments for delete using (
   distributor_id = (select private.my_distributor())
   and case scope_kind when 'territory' then (select private.is_admin()) else private.may_extend(person_id, scope_id) end);
 
--- Whoever resets a login could sign in as it. Does the caller work every store that it reaches, or soon will?
+-- Whether the caller may work at every store that the login `p_id` reaches, now or from a later day on. If not, the caller can't make this login or
+-- set its password: with the password, they could sign in as it, and see stores that they may not see.
 create function rn_reaches_login(p_id uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -549,7 +581,7 @@ begin
               and coalesce(s.ends_on, 'infinity') >= private.today(p.distributor_id)))));
 end $$;
 
--- Which role may do what. A row grants, nothing denies.
+-- Which role may do what. Each row gives a role one capability, and no row takes one away.
 create table rn_role_capabilities (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -568,7 +600,7 @@ create policy adds on rn_role_capabilities for insert with check (private.check(
   distributor_id = (select private.administered()), 'Only a distributor admin sets what each role may do.'));
 create policy removes on rn_role_capabilities for delete using (distributor_id = (select private.administered()));
 
--- The same for the two capabilities that the sibling product applies as well.
+-- The same for two capabilities that Servatra, another program on this database, uses as well.
 create table role_capabilities (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -584,7 +616,9 @@ create policy adds on role_capabilities for insert with check (private.check(
   distributor_id = (select private.administered()), 'Only a distributor admin sets what each role may do.'));
 create policy removes on role_capabilities for delete using (distributor_id = (select private.administered()));
 
--- The signed-in login while it holds anything: one that is retired or has no distributor is not here.
+-- The signed-in login. There is no row if it is retired or has no distributor, so it has no rights then.
+-- `works`: whether it may do a rep's work. `is_store`: whether it is the login of a store, which is its `dealer_id`. `sees_all`: whether it sees all
+-- territories.
 create view private.me as
 select id, distributor_id, role, territory_id, dealer_id,
        role in ('admin', 'super_admin') as is_super,
@@ -597,14 +631,16 @@ select id, distributor_id, role, territory_id, dealer_id,
 from profiles p
 where id = (select auth.uid()) and distributor_id is not null and retired_at is null;
 
--- What it oversees today beyond its own territory or store. Rows written for a role that it no longer has grant nothing.
+-- What the signed-in login oversees today beyond its own territory or store: further territories and groups of stores. Rows of `role_assignments`
+-- that were written for another role than it has now don't count.
 create view private.my_scopes as
 select a.scope_kind, a.scope_id
 from private.me m
 join role_assignments a on a.person_id = m.id and a.role = m.role and a.distributor_id = m.distributor_id
 where private.today(m.distributor_id) between a.starts_on and coalesce(a.ends_on, 'infinity');
 
--- These give reach, too: whoever takes one away waits for the acts of the logins that have it.
+-- Trigger for rows that give rights to logins. A row is only deleted once these logins have finished the act that they are in the middle of: each act
+-- locks its login's row in `profiles` (`private.hold`).
 create function private.await_acts() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -26,12 +26,14 @@ alter table rn_products enable row level security;
 create policy reads on rn_products for select using (distributor_id = (select private.my_distributor()));
 call private.admins_write('rn_products', 'Only a distributor admin can change the catalogue.');
 
--- The name that all spellings of a part share: the catalogue's, else its own key without leading zeros.
+-- The name that all spellings of a part share. That is `catalogued`, the product's number in the catalog. If this is null, it is the `written` number
+-- in capitals, without white space and leading zeros.
 create function private.part_name(catalogued text, written text) returns text language sql immutable parallel safe as $$
   select coalesce(catalogued, regexp_replace(private.part_key(written), '^0+(?=.)', '')) $$;
 
--- Which product a written part number means. A `part_no` owns its spelling before a `part_short`, and both before any spelling with other
--- leading zeros: two products can differ by nothing else. A key that several products share in its best tier is ambiguous.
+-- Which product a part number means, by each way to write it (`k`, as `private.part_key` answers it). If a number fits several products, it means the
+-- one whose `part_no` it is, or else the one whose `part_short` it is. Products whose number has other leading zeros come last, because two products
+-- may have numbers that differ in nothing else. `ambiguous`: several products fit equally well.
 create view rn_part_canon with (security_invoker = true) as
 with form as (
   select distributor_id, id, part_no, description, part_no as written, 1 as tier from rn_products
@@ -51,10 +53,11 @@ from best where tier = top
 window w as (partition by distributor_id, name, k)
 order by distributor_id, name, k, best.part_no, id;
 
--- The product that a written part number means, if there is one. Found by its name: working out all spellings of a catalogue takes a thousand
--- times as long.
+-- For `private.product_of`, which finds a part number by its name (`private.part_name`).
 create index on rn_products (distributor_id, private.part_name(null, part_no));
 create index on rn_products (distributor_id, private.part_name(null, part_short));
+-- The product that a written part number means; no row if there is none, or if the number is ambiguous. `rn_part_canon` is searched by name
+-- (`private.part_name`): without that, working out all spellings of the catalog would take a thousand times as long.
 create function private.product_of(written text, distributor uuid default private.my_distributor()) returns setof rn_products
 language plpgsql stable security definer rows 1 set search_path = public, pg_temp set plan_cache_mode = force_generic_plan as $$
 begin
@@ -63,23 +66,27 @@ begin
     where c.distributor_id = distributor and c.name = private.part_name(null, written) and c.k = private.part_key(written) and not c.ambiguous;
 end $$;
 
--- What the same part is: the product, else the one that the written number means, else that number. 12 and 0012 can be two products, so nothing
--- else compares written numbers.
+-- What identifies a part, so that lines about the same part can be matched: the id of its product or, if there is none, the name of its number
+-- (`private.part_name`). `product`: null if the line doesn't name its product; then the `written` number tells which one it is.
+-- Use this wherever parts are compared. Their numbers alone can't tell, because 12 and 0012 may be one product or two.
 create function private.part_of(product uuid, written text, distributor uuid) returns text language plpgsql stable as $$
 begin
   if product is not null then return product; end if;
   return coalesce((select id::text from private.product_of(written, distributor)), private.part_name(null, written));
 end $$;
 
--- The names that written numbers of a part can have. The catalogue is asked only about those: to look up every number of a place takes minutes.
+-- For `private.names_of`, which compares a product's id as a text.
 create index on rn_products ((id::text));
+-- The names (`private.part_name`) that the numbers of a part can have. `part`: as `private.part_of` answers it. A search for a part first picks the
+-- rows with such a name, and looks up the product only for these. To look it up for every row of a van or a warehouse would take minutes.
 create function private.names_of(part text) returns text[] language plpgsql stable as $$
 begin
   return array(
     select private.part_name(null, written) from rn_products p, unnest(array[p.part_no, p.part_short]) written where p.id::text = part) || part;
 end $$;
 
--- No page writes `bill_no`. One that a kit took from its short spelling goes when that spelling or the kit does.
+-- Trigger for `bill_no`, the number under which a product is billed. Pages can't write it. If a kit is billed under its `part_short`, it loses this
+-- number when `part_short` changes, or when the product is no kit any more.
 create function private.keep_bill_no() returns trigger language plpgsql as $$
 begin
   if private.from_page() then new.bill_no := old.bill_no; end if;
@@ -90,8 +97,9 @@ begin
 end $$;
 create trigger rn_products_10_bill_no before insert or update on rn_products for each row execute function private.keep_bill_no();
 
--- A kit whose two spellings differ only in leading zeros is billed under the longer one, unless that is another product's own number.
--- Every other billing number is loaded from the accounting system and stays.
+-- Trigger that sets the number under which kits are billed (`bill_no`). If a kit's `part_no` and `part_short` differ only in leading zeros, it is
+-- billed under the longer one, unless that is another product's `part_no`.
+-- All other billing numbers are loaded from the accounting system, and stay.
 create function private.number_kits() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -114,8 +122,8 @@ create trigger rn_products_30_numbers after insert on rn_products referencing ne
 create trigger rn_products_31_numbers after update on rn_products referencing new table as written
   for each statement execute function private.number_kits();
 
--- A product that goes is taken off the lines of calls and paper. Acts at the stores hold those first and then ask for the product, so whoever deletes
--- one waits until they are through.
+-- Trigger that makes the deletion of a product wait until all acts at stores are over (`private.hold`). The deletion takes the product off the lines
+-- of calls and documents. Acts lock these lines first and the product afterwards, so the two could otherwise wait for each other.
 create function private.await_presses() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -167,8 +175,8 @@ create policy reads on rn_price_lists for select using (
   (select private.works() or private.my_role() = 'warehouse_manager') and distributor_id = (select private.my_distributor()));
 call private.admins_write('rn_price_lists', 'Only a distributor admin can change the price lists.');
 
--- Dated prices: of a product's rows on one list the latest that has begun is in force. They are whole cents, as paper is: of any other one the
--- customer would sign for one amount and be billed another.
+-- What products cost by each price list, and from which day on (`effective_from`). Of a product's rows on one list, the latest that has begun holds.
+-- Prices are in whole cents, like the amounts on documents. Otherwise a customer could sign for one amount and be billed another.
 create table rn_price_list_items (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -187,11 +195,12 @@ create index on rn_price_list_items (distributor_id);
 create index on rn_price_list_items (product_id, effective_from);
 
 alter table rn_price_list_items enable row level security;
--- No lists named means that all are carried, hence `is not false`.
+-- `private.my_price_lists` answers null if the login may read all price lists, hence `is not false`.
 create policy reads on rn_price_list_items for select using (
   distributor_id = (select private.my_distributor()) and (price_list_id = any ((select private.my_price_lists())::uuid[])) is not false);
 call private.admins_write('rn_price_list_items', 'Only a distributor admin can change the price lists.');
 
+-- Trigger for the prices on price lists: fills in their distributor, and refuses a list or a product of another one.
 create function private.pli_fill_dist() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -199,7 +208,7 @@ declare
   products uuid := (select distributor_id from rn_products where id = new.product_id);
 begin
   new.distributor_id := coalesce(new.distributor_id, lists);
-  -- An id that names nothing is left to its foreign key.
+  -- If there is no such price list or product, this lets the row pass: the foreign key refuses it.
   perform private.check((new.distributor_id <> lists or new.distributor_id <> products) is not true,
     'That price list or product belongs to another distributor.');
   return new;
@@ -207,7 +216,7 @@ end $$;
 create trigger rn_pli_fill_dist before insert or update of distributor_id, price_list_id, product_id on rn_price_list_items
   for each row execute function private.pli_fill_dist();
 
--- The price in force today, one row for each list and product. The newest row counts, priced or not.
+-- The prices that hold today: one row for each price list and product. The newest row counts, even if it has no price.
 create view rn_current_prices with (security_invoker = true) as
 select distinct on (i.price_list_id, i.product_id) i.id, i.price_list_id, i.product_id, i.price, i.price_source,
        i.advisor_spiff, i.tech_spiff, i.incentive, i.effective_from

@@ -1,11 +1,12 @@
 -- What a distributor and its territories have set, and what it tells its people and its stores.
 
--- Four shares of a year, which come to the whole of it but for what was rounded.
+-- Whether `shares` are four shares of a year that add up to 1. `rounded`: how far the sum may be off, because the shares were rounded.
 create function private.are_quarters(shares numeric[], rounded numeric) returns boolean language sql immutable parallel safe as $$
   select cardinality(shares) = 4 and array_position(shares, null) is null and 0 <= all (shares)
      and abs(shares[1] + shares[2] + shares[3] + shares[4] - 1) <= rounded $$;
 
--- Several screens each save their own columns of this one row: a new column is nullable or has a default.
+-- The settings of a distributor, in one row. Several screens each save only their own columns, and the first of them adds the row. So a new column
+-- has to be nullable or have a default.
 create table rn_distributor_settings (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null unique references distributors,
@@ -13,7 +14,7 @@ create table rn_distributor_settings (
 
   document_prefix text check (document_prefix ~ '^[A-Z0-9]{2,8}$'),
   last_document integer not null default 0,
-  -- Refuses a zone that the engine does not know: every "today" is reckoned with it.
+  -- The check refuses a time zone that Postgres doesn't know. With such a zone, `private.today` would fail.
   timezone text check (isfinite(to_timestamp(0) at time zone timezone)),
   proving_mode boolean not null default false,
   periods_began_on date,
@@ -68,7 +69,7 @@ create policy adds on rn_distributor_settings for insert with check (private.che
   distributor_id = (select private.administered()), 'Only a distributor admin changes these settings.'));
 create policy changes on rn_distributor_settings for update using (distributor_id = (select private.administered()));
 
--- Documents carry the prefix and the number.
+-- Trigger that keeps pages from changing the prefix of document numbers and the last number that was given: documents carry both.
 create function private.guard_numbering() returns trigger language plpgsql as $$
 begin
   perform private.check(
@@ -79,7 +80,7 @@ end $$;
 create trigger rn_distributor_settings_10_numbering after insert or update on rn_distributor_settings for each row
   when (private.from_page()) execute function private.guard_numbering();
 
--- An optional row per territory: none reads as no delivery, no salesperson and no van number.
+-- The settings of a territory. A territory without a row has no delivery, no salesperson and no van number.
 create table rn_territory_settings (
   id uuid primary key default gen_random_uuid(),
   territory_id uuid not null unique references territories on delete cascade,
@@ -101,7 +102,8 @@ create policy changes on rn_territory_settings for update using (
   distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]));
 create policy removes on rn_territory_settings for delete using (distributor_id = (select private.administered()));
 
--- Whoever works a territory writes its van number. After the write: the check-in page upserts without the other columns.
+-- Trigger that lets only admins change the delivery and the salesperson of a territory. Others who may work there can change the number of its van.
+-- It runs after the write: a `before insert` trigger would also see upserts of rows that are on file, and refuse values that stay as they are.
 create function private.guard_territory_settings() returns trigger language plpgsql as $$
 begin
   perform private.check(
@@ -114,7 +116,7 @@ end $$;
 create trigger rn_territory_settings_10_columns after insert or update on rn_territory_settings for each row
   when (private.from_page()) execute function private.guard_territory_settings();
 
--- The price lists a territory carries; one without rows carries every list.
+-- The price lists that a territory carries. A territory without any rows carries all lists.
 create table rn_territory_price_lists (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -136,7 +138,7 @@ create policy tenant on rn_territory_price_lists as restrictive with check (priv
 create trigger rn_territory_price_lists_10_login after insert or update on rn_territory_price_lists for each row
   execute function private.own_login('created_by');
 
--- A van count that the distributor has called: open while the row stands.
+-- The territories whose vans may be counted now. An admin opens an inventory count by adding a row, and closes it by deleting the row.
 create table rn_territory_counts (
   id uuid primary key default gen_random_uuid(),
   territory_id uuid not null unique references territories on delete cascade,
@@ -167,7 +169,7 @@ create table rn_shop_cards (
   slot text not null check (slot in ('newsletter', 'feature', 'visit_email')),
   title text,
   body text,
-  -- Stores click it.
+  -- Stores click this link, so it may only lead to a web page, and not run a script.
   link_url text check (link_url ~* '^https?://'),
   link_label text,
   updated_at timestamptz not null default now(),
@@ -180,7 +182,7 @@ create policy reads on rn_shop_cards for select using (distributor_id = (select 
 call private.admins_write('rn_shop_cards', 'Only a distributor admin writes to the stores.');
 create trigger rn_shop_cards_20_touch before insert or update on rn_shop_cards for each row execute function private.touch();
 
--- A notice on the calendars of the days it covers; a repeating one is one row for the whole series.
+-- Notices in the calendar, each shown on every day from `from_date` to `to_date`. A notice that repeats is one row for the whole series.
 create table rn_calendar_events (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -198,7 +200,8 @@ create table rn_calendar_events (
 );
 create index on rn_calendar_events (distributor_id, from_date);
 
--- A manager posts for the territories it oversees itself, however many more it may see, and changes its own notices only.
+-- A sales manager posts notices only for territories that they oversee themselves, even if they see others, and changes only their own notices.
+-- Admins may post and change all.
 alter table rn_calendar_events enable row level security;
 create policy reads on rn_calendar_events for select using (
   distributor_id = (select private.my_distributor()) and (select private.works())
@@ -221,7 +224,7 @@ create policy removes on rn_calendar_events for delete using (
   and ((select private.is_admin()) or (select private.my_role()) = 'sales_manager' and created_by = (select auth.uid())
     and territory_ids <@ (select private.held_territories())));
 
--- Trigger for notices and notes: whoever wrote one first is its author and stays it, whatever is sent.
+-- Trigger for notices and notes in the calendar. Whoever adds a row is its author, and stays it whatever pages send later.
 create function private.stamp_author() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -238,7 +241,9 @@ end $$;
 create trigger rn_calendar_events_20_author before insert or update on rn_calendar_events
   for each row when (auth.uid() is not null) execute function private.stamp_author();
 
--- The first-run set-up. Run again it changes nothing: an admin may have cleared grants since.
+-- Sets up a new distributor: the prefix of its document numbers, its time zone, the day on which its weeks end (0 is Sunday), and the usual
+-- capabilities of each role, account types and values of tokens. If the distributor is set up already, nothing changes, because an admin may have
+-- taken capabilities away since.
 create function rn_setup_distributor(p_prefix text, p_timezone text, p_week_ends_on integer) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -261,7 +266,9 @@ begin
   created := found;
 
   if created then
-    -- Another day may close its weeks than the one that was taken for granted. What is older than this week may have been worked.
+    -- The first check-in sheet of a new territory begins with the week in which the territory was added. Weeks may have ended on another weekday
+    -- until now, so for territories of this week, the trigger `territories_10_periods` sets that first day anew. Older ones keep theirs, because
+    -- people may have worked there since.
     update territories set periods_began_on = null
     where distributor_id = distributor and periods_began_on > private.today(distributor) - 9;
 

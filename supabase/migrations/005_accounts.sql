@@ -1,10 +1,11 @@
 -- Stores: the account itself, how the distributor deals with it, and its people.
 
--- Pages compare account names by the very same rule.
+-- A store's name in the form in which names are compared: in lower case, and with single blanks. `norm` in `public/session/names.ts` does the same
+-- for pages.
 create function norm_account_name(text) returns text language sql immutable parallel safe as $$
   select lower(btrim(regexp_replace($1, '[\t-\r \u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]+', ' ', 'g'))) $$;
 
--- A store. A retired one stays readable and goes on counting.
+-- The stores. A retired one (`archived_at`) is off the route, but can still be read, and counts in reports.
 create table accounts (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -26,7 +27,8 @@ begin
 end $$;
 
 alter table accounts enable row level security;
--- Judged by the row's own columns: an insert that asks its row back is tested before any function could find the new row.
+-- This rule asks for the row's own territory, and not for `private.worked_accounts`. When an insert returns its new row, the rule is checked before a
+-- function could find that row.
 create policy reads on accounts for select using (distributor_id = (select private.my_distributor()) and (
   territory_id = any ((select private.worked_territories())::uuid[])
   or (select private.is_admin() or private.my_role() = 'warehouse_manager')
@@ -41,7 +43,8 @@ create policy changes on accounts for update
     'That territory is outside your reach.'));
 create policy removes on accounts for delete using (distributor_id = (select private.administered()));
 
--- What a page may change. Reps rename their stores; where a store stands is the distributor's business.
+-- Trigger that decides what a page may change about a store. Reps may rename their stores. Only admins may move a store to another territory, retire
+-- it or restore it.
 create function private.guard_account() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -54,8 +57,8 @@ begin
     when new.archived_at is null then null
     when new.archived_at is distinct from old.archived_at then auth.uid()
     else old.archived_by end;
-  -- The group hands the store to further logins. A store is put into one and taken out, and never goes from one to another. No row comes back
-  -- where that was refused.
+  -- Through a group, further logins reach the store. So only logins that manage groups may put a store into one or take it out, and nobody may move
+  -- it from one group straight to another. If that is refused, an update writes and returns no row, and a new store gets no group.
   if new.group_id is distinct from old.group_id and not (private.may('manage_groups') and (new.group_id is null
       or old.group_id is null and exists (select from account_groups where id = new.group_id and distributor_id = new.distributor_id))) then
     if tg_op = 'UPDATE' then return null; end if;
@@ -66,7 +69,9 @@ end $$;
 create trigger rn_accounts_10_columns before insert or update on accounts
   for each row when (private.from_page()) execute function private.guard_account();
 
--- Who sees which stores through a group: one that is named, or those that a login was handed. Whoever hands out stores reads all of them.
+-- Groups of stores, each with its stores and with the logins that see these through the group (`home`: a login's own store). `p_group`: answers this
+-- group. `p_person`: answers the groups that this login was given. `managed`: whether the caller may put stores into groups and take them out.
+-- The answer has all stores of a group, also those at which the caller may not work: who gives these stores to a login has to know all of them.
 create function rn_groups_seen(p_group uuid default null, p_person uuid default null) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -88,8 +93,10 @@ begin
       and (g.id = p_group or g.id in (select scope_id from login where id = p_person)));
 end $$;
 
--- Hands a store login the stores of a group: a new one, or one that others may oversee as well. `p_stores` are all that it holds from then on, as
--- whoever decides has read them. All of it happens or nothing does.
+-- Gives a store's login (`p_person`) the stores of the group `p_group`. If there is no such group yet, it is made, with the name `p_name`. Everything
+-- is done, or nothing.
+-- `p_stores`: all stores that the group is to have then, as the caller has seen them. Those that are in no group yet are put into it. If the group
+-- has others by now, this is refused.
 create function rn_group_hand(p_person uuid, p_group uuid, p_name text, p_stores uuid[]) returns void language plpgsql as $$
 declare
   changed constant text := 'The groups of these stores have changed since you read them. Look at them again.';
@@ -117,8 +124,11 @@ begin
   perform private.check(found, 'Your login may not give this login further stores.');
 end $$;
 
--- Says in words what the unique index refuses. An insert whose id is on file is left to the primary key: the page learns from that
--- refusal that its first try landed. Nobody learns of a store by trying names where the row rules would refuse the row.
+-- Trigger that refuses a name which another store of the distributor has, with a sentence for the person. The unique index would refuse it, too, but
+-- in Postgres's words.
+-- A new store whose id is on file already passes, so that the primary key refuses it: by that, the page learns that its first try was saved.
+-- For a page, the trigger only runs if the login may add a store on this territory. Otherwise people could find out the names of other stores by
+-- trying.
 create function private.refuse_taken_name() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -133,7 +143,8 @@ end $$;
 create trigger rn_accounts_11_name before insert or update of name on accounts for each row
   when (not private.from_page() or private.may_add_store(new.distributor_id, new.territory_id)) execute function private.refuse_taken_name();
 
--- The plan moves along with the store, from today on; one that is on no territory for a while finds it again with the next.
+-- Trigger that moves the planned calls of a store, from today's on, to its new territory. While a store is on no territory, its calls stay with the
+-- last one, and move when it gets a new one.
 create function private.move_planned_calls() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -158,20 +169,23 @@ begin
 end $$;
 create trigger rn_accounts_10_busy before delete on accounts for each row execute function private.keep_busy_account();
 
--- Stores that went as the copy of another one: devices may still hold calls on them, which go to the store that was kept.
+-- Stores that were deleted as copies of another store (`kept`). Devices may still hold calls at such a copy: these go to the store that was kept.
 create table private.copies (
   id uuid primary key,
   kept uuid not null references accounts on delete cascade
 );
 create index on private.copies (kept);
 
+-- The store that stands for `store` now: the one that was kept, if `store` was deleted as its copy, otherwise `store` itself.
 create function private.standing_store(store uuid) returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return coalesce((select id from accounts where id = store), (select kept from private.copies where id = store), store);
 end $$;
 
--- Before the copy goes. What had gone for its sake follows, and so does what old sheets tell of it, unless they know the other one, too.
+-- Called before `copy` is deleted as a copy of `store`. From then on, calls that devices still hold for `copy` go to the kept store
+-- (`private.copies`), and so do those for stores that were deleted as copies of `copy`. The copy's sales of earlier years (`rn_history_months` and
+-- the like) count at the kept store, too, unless that has some of its own.
 create function private.keep_instead(copy uuid, store uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -186,8 +200,8 @@ begin
   end if;
 end $$;
 
--- Changes with whatever this login's work may have been refused for: who it is, what it may do, which stores it works. By that a device knows
--- when to try again.
+-- A fingerprint of what the signed-in login may do: it changes with the login's role and territory, the capabilities of its role, and the stores at
+-- which it may work. Once it has changed, a device sends again what was refused before.
 create function rn_rights() returns text
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -197,8 +211,10 @@ begin
     (select string_agg(s::text, ',' order by s) from private.worked_accounts() s)));
 end $$;
 
--- Who may send what a device holds and this login may not, by its `id`: names, a rep's first. They work the store where it is now. Null where it is
--- gone. `p_held`: also `account_id`, and `paper` for documents.
+-- Who can send held work that the caller may not send. `p_held`: the `id` of each piece of work, the store that it is for (`account_id`), and whether
+-- it is `paper`, which takes the capability `invoice`.
+-- The answer has, by `id`, the names of those who may send the work now, reps first; null if the store was deleted. It leaves out work that the
+-- caller may send.
 create function rn_who_sends(p_held jsonb) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -218,7 +234,7 @@ begin
     where private.works() and (a.id is null or a.id not in (select * from private.worked_accounts()) or h.paper and not rn_can('invoice')));
 end $$;
 
--- How a store counts in reports.
+-- The types that a store can have. In reports, a type with "independent" in its name makes the store an independent, and any other type a dealership.
 create table rn_account_types (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -232,8 +248,8 @@ create policy reads on rn_account_types for select using (
   (select private.works() or private.my_role() = 'warehouse_manager') and distributor_id = (select private.my_distributor()));
 call private.admins_write('rn_account_types', 'Only a distributor admin can change the account types.');
 
--- How the distributor deals with one store. Pages call a store configured as soon as its row holds anything but ids, times, type and
--- booleans: no other column may have a default.
+-- How the distributor deals with one store. Pages show a store as configured as soon as its row has anything but the ids of row, store and
+-- distributor, times, the account type and booleans. So no other column may have a default: every store with a row would look configured.
 create table rn_account_settings (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -283,17 +299,18 @@ create policy warehouse_reads on rn_account_settings for select using (
   distributor_id = (select private.my_distributor()) and (select private.my_role()) = 'warehouse_manager');
 create policy admins_remove on rn_account_settings as restrictive for delete using ((select private.is_admin()));
 
--- Trigger for rows that stay with their store; its argument says so.
+-- Trigger that refuses to move a row to another store. Its argument is the message.
 create function private.keep_store() returns trigger language plpgsql as $$
 begin
   perform private.check(new.account_id = old.account_id, tg_argv[0]);
   return new;
 end $$;
--- Moved to another store they would bring it terms that nobody approved.
+-- Settings stay with their store: moved to another one, they would bring it terms of payment that nobody has approved.
 create trigger rn_account_settings_10_store before update of account_id on rn_account_settings for each row
   when (private.from_page()) execute function private.keep_store('The settings of an account stay with it.');
 
--- Under a list that its territory doesn't carry, a store's own login would read prices that are withheld from the rep.
+-- Whether the caller may give a store on this territory the price list `list`. Admins may choose any, others only a list that the territory carries.
+-- A territory for which no lists are set carries all. With any other list, the store's own login would read prices that the rep may not see.
 create function private.may_price_by(list text, territory uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -301,7 +318,8 @@ begin
     or (select count(*) = 0 or bool_or(price_list_id::text = list) from rn_territory_price_lists where territory_id = territory);
 end $$;
 
--- After the write, because a `before insert` also sees upserts that leave the list as it stands.
+-- Trigger that refuses a price list which the store's territory doesn't carry (`private.may_price_by`).
+-- It runs after the write: a `before insert` trigger would also see upserts of rows that are on file, and refuse a list that stays as it is.
 create function private.guard_price_list() returns trigger language plpgsql as $$
 begin
   perform private.check(new.price_list_id is null or new.price_list_id is not distinct from old.price_list_id
@@ -312,7 +330,8 @@ end $$;
 create trigger rn_account_settings_13_list after insert or update of price_list_id on rn_account_settings for each row
   when (private.from_page()) execute function private.guard_price_list();
 
--- The first row of a store may carry any terms.
+-- Trigger that refuses to change a store's terms of payment without the capability `approve_term_change`. Terms that come with the store's first
+-- settings need no approval.
 create function private.guard_terms() returns trigger language plpgsql as $$
 begin
   perform private.check(private.may('approve_term_change'), 'A change of terms needs approval. Ask for it on the account.');
@@ -328,11 +347,12 @@ begin
 end $$;
 create trigger rn_account_settings_11_internal before update of internal_kind on rn_account_settings for each row
   when (private.from_page() and new.internal_kind is distinct from old.internal_kind) execute function private.guard_internal_kind();
--- After the insert: before it, an upsert that ends as an update would be refused for a mark that the row already has.
+-- This runs after the insert: a `before insert` trigger would also see upserts of rows that are on file, and refuse an `internal_kind` that stays as
+-- it is.
 create trigger rn_account_settings_12_internal after insert on rn_account_settings for each row
   when (private.from_page() and new.internal_kind is not null) execute function private.guard_internal_kind();
 
--- The titled people whom the distributor deals with.
+-- The people at a store with whom the distributor deals, each with a title (`role_label`), such as "Parts Manager".
 create table rn_account_contacts (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -349,7 +369,7 @@ create index on rn_account_contacts (account_id);
 alter table rn_account_contacts enable row level security;
 call private.store_workers_write('rn_account_contacts');
 
--- Advisors, technicians and parts people, with what pays them.
+-- A store's advisors, technicians and parts people, with what the bank needs to pay them, such as the number of their payout account.
 create table rn_account_employees (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -377,6 +397,6 @@ create index on rn_account_employees (account_id);
 
 alter table rn_account_employees enable row level security;
 call private.store_workers_write('rn_account_employees');
--- Payments name them.
+-- A person stays with their store, because payouts name them.
 create trigger rn_account_employees_10_store before update of account_id on rn_account_employees for each row
   when (private.from_page()) execute function private.keep_store('This person belongs to another store.');

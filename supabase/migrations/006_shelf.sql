@@ -1,6 +1,7 @@
 -- The shelf of a store, and what each line on it costs and sells at.
 
--- One row for each store and part, in walking order. A line that is put away stays, inactive.
+-- The shelves of all stores: a row for each store and part. `sort` follows the rep's way along the shelf. `active` is false for a part that the store
+-- doesn't stock for now: it is off the count sheet then, but keeps its stock level and its prices.
 create table rn_account_products (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -33,16 +34,19 @@ create index on rn_account_products (distributor_id, private.part_name(null, par
 
 alter table rn_account_products enable row level security;
 call private.store_workers_write('rn_account_products');
--- Incentives that were asked for on a line are approved for its store.
+-- A shelf line can't move to another store: a requested change of its incentives is approved for this one.
 create trigger rn_account_products_10_store before update of account_id on rn_account_products for each row
   when (private.from_page()) execute function private.keep_store('This part is on another store''s shelf.');
 
--- A device whose clock runs ahead must not keep everybody's later saves out: nobody's are older than a state from the future.
+-- Whether a save comes too late, because what is on file was saved after it. `sent` and `stands`: when each of them was saved, by its device's clock.
+-- A time on file that lies more than five minutes in the future doesn't count: a device whose clock runs ahead would otherwise keep everybody's later
+-- saves out.
 create function private.is_overtaken(sent timestamptz, stands timestamptz) returns boolean
 language sql stable parallel safe as $$
   select sent < stands and stands <= now() + interval '5 minutes' $$;
 
--- What a call changes of the shelf goes along with it, and can be on its way for days.
+-- Trigger for updates that are older than the shelf line: they change nothing. What a rep changes on the shelf during a call is sent together with
+-- the call, and this can be days later.
 create function private.keep_later_shelf() returns trigger language plpgsql as $$
 begin
   return old;
@@ -50,9 +54,11 @@ end $$;
 create trigger rn_account_products_11_late before update on rn_account_products for each row
   when (private.from_page() and private.is_overtaken(new.updated_at, old.updated_at)) execute function private.keep_later_shelf();
 
--- While incentive changes wait for approval, a save leaves the three incentives as they stand and writes the rest. Never a refusal: a page
--- sends the figures it knew, and one approval landing in between must not fail a whole shelf. A part that comes back to the shelf, or onto another
--- line, brings those that it had there last, however it is written: a line that becomes another product's is one of that.
+-- If the distributor wants changes of incentives approved, and this login can't approve them, a save leaves the three incentives of a shelf line as
+-- they are. The other columns are written. The save is not refused, because a page also sends incentives that nobody has touched: if one was approved
+-- in the meantime, the whole shelf would fail.
+-- A part that comes back to the shelf gets the incentives that it had there last, also if its number is written in another way. So does a line that
+-- is changed to another part. A new line whose part was never there gets those that the page sends.
 create function private.keep_incentives() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -79,8 +85,8 @@ create trigger rn_sc_gate before update of advisor_incentive, tech_incentive, al
 create trigger rn_sc_gate_new before insert on rn_account_products for each row
   when (private.from_page()) execute function private.keep_incentives();
 
--- Lines stand under written numbers, and are priced by the product that theirs means now. One that means none any more keeps the product it had:
--- that is only called otherwise by now.
+-- Gives the shelf lines with these part numbers the product that each number means now, because lines are priced by their product. If a number means
+-- no product any more, its lines keep the one they have: that has only been renumbered.
 create function private.link_lines(distributor uuid, numbers text[]) returns void language plpgsql as $$
 begin
   with known as materialized (select w.part_no, p.id from unnest(numbers) w (part_no), private.product_of(w.part_no, distributor) p)
@@ -88,7 +94,8 @@ begin
   where l.distributor_id = distributor and l.part_no = known.part_no and l.product_id is distinct from known.id;
 end $$;
 
--- A new product may take a number under which shelves carry another one: their lines go on under that one's own number.
+-- Renumbers shelf lines whose part number was taken by a new product: they get the number of their own product, so that they stay with it. A line is
+-- left out if its store already has another one for this product.
 create function private.keep_lines(distributor uuid, numbers text[]) returns void language plpgsql as $$
 begin
   with known as materialized (select w.part_no, p.id from unnest(numbers) w (part_no), private.product_of(w.part_no, distributor) p)
@@ -98,7 +105,7 @@ begin
       select from rn_account_products o where o.account_id = l.account_id and o.id <> l.id and (o.product_id = p.id or o.part_no = p.part_no));
 end $$;
 
--- A number changes its meaning when a new product takes it, or a short one moves.
+-- Gives shelf lines the right product after products were added, deleted or renumbered: the part number of a line may mean another one then.
 create function private.resolve_shelves() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -120,7 +127,8 @@ begin
         where p.distributor_id = distributor)));
     if tg_op = 'INSERT' then perform private.keep_lines(distributor, numbers);
     elsif tg_op = 'UPDATE' then
-      -- Of an import the changed products come here before the new ones, which would take lines unasked.
+      -- An import changes products and adds new ones in one statement, and this trigger is called for the changed ones first. Numbers that mean a new
+      -- product now are left for the second call, which begins with `private.keep_lines`.
       numbers := array(
         select number from unnest(numbers) number where not exists (
           select from rn_products p where p.id in (select id from private.product_of(number, distributor))
@@ -137,7 +145,8 @@ create trigger rn_products_41_shelves after update on rn_products referencing ol
 create trigger rn_products_42_shelves after delete on rn_products referencing old table as was
   for each statement execute function private.resolve_shelves();
 
--- A page may have read the catalogue before the product came in, or before its number moved.
+-- Gives shelf lines the product that their part number means, if they are new or were changed to another number or product. What the page has sent
+-- may be out of date: a product may have been added or renumbered since the page has read the catalogue.
 create function private.resolve_lines() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -160,11 +169,13 @@ create trigger rn_account_products_20_product after insert on rn_account_product
 create trigger rn_account_products_21_product after update on rn_account_products
   referencing old table as was new table as written for each statement execute function private.resolve_lines();
 
--- What a line costs and sells at. The accounts page works the same figures out while somebody types: a change here is a change there.
--- Of a cost that is withheld from the reader nothing follows: only a typed retail is known.
--- `markup` and `labor_rate` are handed in as they apply. Null runs through; only what is billed for a container is rounded.
--- Multiplied before it is divided: a third times three would fall short of half a cent. `offset 0`: the engine works out once what several figures
--- need, not once for each.
+-- What a shelf line costs and sells at, for each service and each container. The accounts page computes the same figures while somebody types, in
+-- `accounts/shelf/pricing.ts`: whoever changes one has to change the other.
+--   markup, labor_rate  the line's own or, without one, the default
+--   is_withheld         whether the reader may not see the cost. Then the retail price is only answered if somebody has typed it
+-- A figure that can't be known is null. Only the incentive for a container is rounded, because it is billed.
+-- Multiply before you divide: a third times three comes out below one, and could be rounded down by a cent. `offset 0` has Postgres compute the
+-- retail price once, and not for each figure that needs it.
 create function rn_line_figures(cost numeric, size_gallons numeric, qts_per_service numeric, advisor numeric, tech numeric, alt numeric,
   container_incentive numeric, additional_parts numeric, retail_price numeric, markup numeric,
   labor_time numeric, labor_rate numeric, labor_price numeric, is_withheld boolean default false)
@@ -192,8 +203,8 @@ language sql immutable as $$
              when coalesce(r.retail, w.charge, additional_parts) is not null
              then coalesce(r.retail, 0) + coalesce(additional_parts, 0) + coalesce(w.charge, 0) end as a_service) t $$;
 
--- The price in force of each active line, one row for each store and part. Whose costs the login reads is asked for beside the day: with a
--- subquery among its arguments the engine would call the function line by line, which takes ten times as long.
+-- What each active shelf line costs and sells at today: one row for each store and part. `private.my_price_lists()` is read in a join, next to the
+-- day. With a subquery among its arguments, `rn_line_figures` would be called line by line, which takes ten times as long.
 create view rn_account_pricing with (security_invoker = true) as
 select l.account_id, l.part_no, l.product_id, c.price as container_cost, f.*
 from rn_account_products l
@@ -208,16 +219,19 @@ cross join lateral rn_line_figures(c.price, l.size_gallons, l.qts_per_service, l
   coalesce(l.labor_rate, a.labor_rate), l.labor_price, (a.price_list_id = any (d.lists)) is false) f
 where l.active;
 
--- What a count sheet changes of its store's shelf. The sheet may have been opened long ago: of each line only the `levels` that it says, and what has
--- left the shelf since stays off it. A part that is `joining` a shelf which has it by now keeps its label, its place, and its level unless another
--- one was typed. Answers `shelf`, the lines of those parts; or `unshelved`, what was refused `of` it and why, since the call that it came with stands
--- all the same.
+-- Saves what a count sheet has changed on its store's shelf. The sheet may have been opened long ago, so only these changes are written.
+--   levels   lines of the shelf, each with its stock level `par`. They also have `active` if the sheet takes the part off the shelf or back onto it.
+--            Without it, a part that has left the shelf since stays off
+--   joining  parts that the sheet adds to the shelf. If somebody else has added one meanwhile, it keeps its label and its place there, and its stock
+--            level unless the sheet names one
+-- Answers `shelf`: the lines of the added parts. If something is refused, nothing is written here, but the call with which it came is saved all the
+-- same. Then this answers `unshelved`: `of` is the parameter that was refused, and `why` the reason.
 create function private.save_shelf(levels jsonb, joining jsonb) returns jsonb language plpgsql as $$
 declare
   step text := 'levels';
   written int;
 begin
-  -- Two calls at a store may bring the same lines, each in an order of its own.
+  -- Two calls at a store may change the same lines in different orders. Without this lock, each could wait for the other.
   perform pg_advisory_xact_lock(hashtextextended('shelf ' || private.this_store(), 0)) where levels <> '[]' or joining <> '[]';
   update rn_account_products p set par = l.par, active = coalesce(l.active, p.active), updated_at = l.updated_at
   from jsonb_populate_recordset(null::rn_account_products, levels) l where l.id = p.id;

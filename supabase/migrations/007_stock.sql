@@ -1,7 +1,7 @@
--- Where stock lies, and the paper that moves it: counts, receipts, transfers and loads.
+-- Where stock lies, and the documents that move it: counts, receipts, transfers and loads.
 set local check_function_bodies = off;
 
--- One van per territory, and the distributor's warehouse.
+-- The places where stock lies: one van per territory, and the distributor's warehouse.
 create table rn_stock_locations (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -22,7 +22,7 @@ create policy adds on rn_stock_locations for insert with check (private.check(
 create policy changes on rn_stock_locations for update using (
   distributor_id = (select private.administered()) and (territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])));
 
--- A van goes by its territory's name: another territory may have the old one by now.
+-- Renames a van together with its territory, because another territory may get the old name.
 create function private.rename_van() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -31,7 +31,7 @@ begin
 end $$;
 create trigger territories_30_van after update of name on territories for each row execute function private.rename_van();
 
--- The locations whose stock this login answers for.
+-- The places whose stock this login may change: the vans of its territories and, for admins and warehouse managers, the warehouse.
 create function private.covered_locations() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -41,7 +41,8 @@ begin
       or l.kind = 'warehouse' and (m.is_admin or m.role = 'warehouse_manager'));
 end $$;
 
--- Those whose stock it may look at: the warehouse's is everybody's who works out of it.
+-- The places whose stock this login may look at: those of `private.covered_locations` and, for everybody who works stores or may build stock orders,
+-- the warehouse.
 create function private.seen_locations() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -50,7 +51,8 @@ begin
     where l.kind = 'warehouse' and (m.works or (select rn_can('build_stock_order'))));
 end $$;
 
--- The parts on the shelves that a location serves, and the warehouse serves them all: whoever counts there is told numbers and names alone.
+-- The parts on the shelves that a place serves, for its count sheet. The warehouse serves all stores. Only part numbers and names are answered,
+-- because the person who counts may not be allowed to see the rest of a shelf.
 create function rn_shelf_parts(p_location uuid) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -64,7 +66,9 @@ begin
       where l.id = p_location group by p.part_no) s);
 end $$;
 
--- The paper that movements hang on, or that asks for stock not moved yet.
+-- Documents about stock: counts, receipts from suppliers, transfers between vans, loads, stock orders, and machines that were placed or came back
+-- (`equipment`). What they have moved is in `rn_stock_moves`. The goods of a draft still count as stock of the place that gives them, even if
+-- they are on their way.
 create table rn_stock_docs (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -88,7 +92,8 @@ create table rn_stock_docs (
   discard_requested_by uuid,
   discard_requested_at timestamptz,
   discard_requested_by_name text,
-  -- The lines that whoever pulls or verifies a load has before him, each with `id`, `qty_requested` and `qty_received`. Compared, not kept.
+  -- The lines as the person who pulls or verifies a load has seen them, each with `id`, `qty_requested` and `qty_received`. They are compared with
+  -- those on file, and not stored.
   seen jsonb,
   check (status <> 'void' or kind = 'transfer')
 );
@@ -96,7 +101,8 @@ create index on rn_stock_docs (location_id, kind, status);
 create index on rn_stock_docs (counterparty_location_id);
 create index on rn_stock_docs (distributor_id, kind, status);
 
--- Whoever reads a document may try to change it: the guard below knows what each may do, and answers with a sentence.
+-- Everybody who can read a document may try to change it. `private.guard_stock_doc` decides what each person may change, and refuses the rest with a
+-- sentence that pages can show.
 alter table rn_stock_docs enable row level security;
 create policy seen on rn_stock_docs
   using (distributor_id = (select private.my_distributor()) and (
@@ -106,7 +112,8 @@ create policy seen on rn_stock_docs
     or kind = 'equipment' and created_by = (select auth.uid())))
   with check (distributor_id = (select private.my_distributor()));
 
--- One van sends and signs, the other receives and signs, and then it is posted; until it is signed for either may decline.
+-- Refuses steps of a transfer that are out of turn. The sending van signs first, then the receiving one, and then the transfer is posted. Until the
+-- receiving van has signed, either may decline.
 create function private.guard_transfer(was rn_stock_docs, becomes rn_stock_docs) returns void
 language plpgsql set search_path = public, pg_temp as $$
 declare
@@ -136,13 +143,15 @@ begin
   end if;
 end $$;
 
--- Where the distributor has not said who pulls, reps do as long as there is no warehouse for it.
+-- Whether a load still waits for the warehouse to pull it. If the distributor hasn't set who pulls, reps pull their own loads as long as there is no
+-- warehouse.
 create function private.awaits_pull(load rn_stock_docs) returns boolean language sql stable as $$
   select load.pulled_by is null and load.counterparty_location_id is not null and not coalesce(
     (select reps_pull_own_loads from rn_distributor_settings where distributor_id = load.distributor_id),
     not exists (select from rn_stock_locations where distributor_id = load.distributor_id and kind = 'warehouse' and active)) $$;
 
--- The van asks, the warehouse pulls, a second person verifies, the van receives.
+-- Refuses steps of a load that are out of turn. The van asks for goods, the warehouse pulls them, a second person verifies, and the van receives
+-- them.
 create function private.guard_load(was rn_stock_docs, becomes rn_stock_docs) returns void
 language plpgsql set search_path = public, pg_temp as $$
 begin
@@ -174,7 +183,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
 create function private.guard_stock_doc() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
-  -- Whatever comes of these is ignored, or compared and gone.
+  -- Columns that a page may send along: `private.stamp_stock_doc` sets or corrects them. `seen` is only compared.
   stamped constant text[] := '{posted_at,sent_by,received_by,pulled_at,verified_at,discard_requested_at,discard_requested_by_name,seen}';
   kind text := coalesce(old.kind, new.kind);
   no_more text := format('This %s can no longer be changed.', kind);
@@ -186,7 +195,7 @@ begin
   perform private.check(kind <> 'order', 'A stock order is placed and received as a whole.');
 
   if tg_op = 'INSERT' then
-    -- What a van takes on, the warehouse gives.
+    -- The goods of a load come from the warehouse.
     if kind = 'load' then
       new.counterparty_location_id := (
         select id from rn_stock_locations l where l.distributor_id = new.distributor_id and l.kind = 'warehouse' and l.active);
@@ -230,7 +239,7 @@ begin
     return new;
   end if;
   perform private.guard_load(old, new);
-  -- Whoever signs other figures than stand there gets no row back, and reads the load anew.
+  -- If the load has other lines by now than the person who signs has seen, nothing is written. The page gets no row back, and reads the load anew.
   return case when new.seen is null or not exists (select from private.unseen_lines(new.id, new.seen))
     and jsonb_array_length(new.seen) = (select count(*) from rn_stock_doc_lines where stock_doc_id = new.id) then new end;
 end $$;
@@ -239,7 +248,9 @@ create trigger rn_stock_docs_10_guard before insert or update or delete on rn_st
 create trigger rn_stock_docs_11_login after insert or update on rn_stock_docs
   for each row execute function private.own_login('created_by', 'pulled_by', 'verified_by', 'discard_requested_by');
 
--- Who signed, and the clock beside each signature. What the seed brings stands.
+-- Writes down who has signed a stock document, and when, by the database's clock. Documents that are written without a login, such as the
+-- demonstration's, keep the signatures that they bring.
+-- A load is on the van as soon as it's verified, unless the distributor wants the rep to receive it.
 create function private.stamp_stock_doc() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -247,7 +258,7 @@ begin
   if auth.uid() is not null then
     new.sent_by := case when new.sent_at is not distinct from old.sent_at then old.sent_by else auth.uid() end;
     new.received_by := case when new.received_at is not distinct from old.received_at then old.received_by else auth.uid() end;
-    -- Counts are held against these moments, and a device's clock may be hours behind.
+    -- These times are compared with those of counts, and a device's clock may be hours behind.
     if new.sent_at is distinct from old.sent_at then new.sent_at := clock_timestamp(); end if;
     if new.received_at is distinct from old.received_at then new.received_at := clock_timestamp(); end if;
     new.pulled_at := case when new.pulled_by is not distinct from old.pulled_by then old.pulled_at else now() end;
@@ -266,15 +277,16 @@ begin
     new.status := 'posted';
     new.posted_at := now();
   end if;
-  -- What was sold since the last load is told by its clock: one that runs ahead would hide all of it.
+  -- The time of the last load tells which sales came after it. If a device's clock runs ahead, a time in the future would hide all of them.
   new.posted_at := case when new.status = 'posted' then least(new.posted_at, now()) end;
+  -- `seen` was only sent to be compared (`private.guard_stock_doc`), and isn't stored.
   new.seen := null;
   return new;
 end $$;
 create trigger rn_stock_docs_20_stamp before insert or update on rn_stock_docs
   for each row execute function private.stamp_stock_doc();
 
--- The parts of a transfer, a load or an order.
+-- The parts of a transfer, a load or a stock order.
 create table rn_stock_doc_lines (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -294,7 +306,7 @@ create table rn_stock_doc_lines (
 create index on rn_stock_doc_lines (stock_doc_id, sort);
 create index on rn_stock_doc_lines (special_order_id);
 
--- Lines of a load that somebody who has seen it so does not know, or not like that.
+-- The lines of a load that are missing in `seen`, or have other quantities there. `seen`: the lines as somebody has them on the screen.
 create function private.unseen_lines(load uuid, seen jsonb) returns setof rn_stock_doc_lines language sql stable as $$
   select l.* from rn_stock_doc_lines l
   where stock_doc_id = load and not exists (
@@ -317,16 +329,16 @@ declare
   unsigned boolean;
   no_more text;
 begin
-  -- An upsert's row that is on file already is judged as the update it becomes.
+  -- An upsert of a line that is on file comes here twice: first as an insert, which is let through, and then as an update.
   if tg_op = 'INSERT' and exists (select from rn_stock_doc_lines where id = new.id) then return new; end if;
-  -- Waits for whoever signs the paper at this moment, and for the last line before a signature.
+  -- Waits while somebody signs the document, and lets nobody sign it until this line is saved.
   select * into doc from rn_stock_docs where id = line.stock_doc_id for share;
   perform private.check(found, 'This stock location is outside your reach.');
   no_more := format('This %s can no longer be changed.', doc.kind);
   covers := doc.location_id = any (private.covered_locations());
 
   perform private.check(doc.kind <> 'order', 'A stock order is placed and received as a whole.');
-  -- A receipt from a device that writes stock and ticket one after the other may be half-way.
+  -- A load whose stock has moved was received, even if it's still a draft: a device may write the movements first, and the load's status afterwards.
   perform private.check(doc.kind <> 'load' or doc.status = 'draft' and not private.has_moved(doc.id), 'This load has already been received.');
   perform private.check(doc.status <> 'void', 'This transfer was declined.');
   unsigned := doc.status = 'draft' and doc.sent_at is null;
@@ -338,13 +350,13 @@ begin
     return new;
   end if;
 
-  -- Once a load is verified, its van still counts in what it gets, and notes what turned up unasked.
+  -- On a verified load, the van can still enter what it has received, and add parts that came without being asked for.
   perform private.check(doc.verified_by is null or covers and (tg_op = 'UPDATE' or new.qty_requested = 0),
     'This load is verified, so nothing can be added to it.');
   perform private.check((new.pulled_at, new.pulled_by) is not distinct from (old.pulled_at, old.pulled_by) or private.may('pull_bulk'), no_more);
   if new.pulled_at is not null and new.pulled_at is distinct from old.pulled_at then new.pulled_at := now(); end if;
   if covers then return new; end if;
-  -- The warehouse says what it pulled and adds what the rep rang about; what was asked for stays the van's.
+  -- The warehouse can enter what it has pulled, and add parts that the rep has phoned about. It can't change what the van has asked for.
   if tg_op = 'INSERT' then
     perform private.check(new.added_at is not null and private.may('pull_bulk'), no_more);
   else
@@ -357,7 +369,7 @@ create trigger rn_stock_doc_lines_10_guard before insert or update or delete on 
 create trigger rn_stock_doc_lines_11_login after insert or update on rn_stock_doc_lines
   for each row execute function private.own_login('pulled_by');
 
--- A special order whose line is gone rides on no ticket any more.
+-- When a line with a special order is deleted from a load, the special order is on no load any more.
 create function private.unload_special_order() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,7 +1,7 @@
--- What the vans and the warehouse hold. On hand is the sum of signed movements, and each hangs on its paper.
+-- What the vans and the warehouse hold: the sum of all movements of stock, which refer to their documents.
 set local check_function_bodies = off;
 
--- One signed movement of one part at one location: above 0 it arrives, below 0 it leaves.
+-- Movements of stock. Each row is one part at one place: with a `qty` above 0 the goods arrive there, below 0 they leave.
 create table rn_stock_moves (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -25,15 +25,18 @@ create index on rn_stock_moves (stock_doc_id);
 create index on rn_stock_moves (invoice_id);
 create index on rn_stock_moves (equipment_id);
 create index on rn_stock_moves (location_id, reason, occurred_at);
--- Goods that went out under two numbers may be one part by now. What comes back from a transfer that was not wanted hangs on none.
+-- A transfer moves each of its parts once at each van. `product_id` belongs to the key because two parts that went out under different numbers may
+-- have the same number by now. Goods that came back from a declined transfer have no `stock_doc_id`.
 create unique index rn_stock_moves_transfer_once on rn_stock_moves (stock_doc_id, location_id, part_no, product_id) nulls not distinct
   where reason = 'transfer' and stock_doc_id is not null;
 
--- The machines at the stores this login works, by the rules of their own table, which comes later.
+-- The machines that this login may read, by the row rules of `rn_account_equipment`. It is a function because the row rules of `rn_stock_moves`,
+-- which call it, are made before that table.
 create function private.my_machines() returns setof uuid language sql stable set search_path = public, pg_temp as $$
   select id from rn_account_equipment $$;
 
--- A machine leaves and comes back in turns. One of its movements taken out from among the others would let it come back twice.
+-- Whether a machine has moved after this moment. Only its last movement can be deleted: a machine leaves and comes back in turns, and without a
+-- movement in between it could come back twice.
 create function private.has_moved_since(machine uuid, moment timestamptz) returns boolean
 language sql stable security definer set search_path = public, pg_temp as $$
   select exists (select from rn_stock_moves where equipment_id = machine and created_at > moment) $$;
@@ -45,19 +48,22 @@ create policy reads on rn_stock_moves for select using (distributor_id = (select
   or reason = 'transfer' and exists (select from rn_stock_docs d where d.id = stock_doc_id)
   or equipment_id in (select * from private.my_machines())));
 create policy adds on rn_stock_moves for insert with check (distributor_id = (select private.my_distributor()));
--- Taken out again with the customer's document, or when a machine's paper could not be finished.
+-- Admins can delete the movements of a store's document, because these go with it. The person who has moved a machine can delete that movement for a
+-- day, in case its document could not be finished.
 create policy removes on rn_stock_moves for delete using (distributor_id = (select private.my_distributor()) and (
   invoice_id is not null and (select private.is_admin())
   or equipment_id is not null and not private.has_moved_since(equipment_id, created_at) and exists (
     select from rn_stock_docs d
     where d.id = stock_doc_id and d.kind = 'equipment' and d.created_by = (select auth.uid()) and d.created_at > now() - interval '1 day')));
 
--- Sales and what comes back from them don't tell what there is of a part: it has to be put there once, or counted.
+-- Whether a movement tells how much of a part a place has: a count does, and so do goods that are put there. Sales and returns don't.
 create function private.tells_stock(reason text, qty numeric) returns boolean language sql immutable parallel safe as $$
   select reason = 'count' or qty > 0 and reason <> 'return' $$;
 
--- What each location holds, kept because a van's movements grow by tens of thousands a year. `name` is what all spellings of a part share, and
--- `last_moved` null where a count has only found the part as it was.
+-- How much of each part a place holds. Triggers keep this table up to date, because adding up all movements each time would take too long: a van gets
+-- tens of thousands a year.
+-- `name` is the same for all spellings of a part number. `last_moved` is null if counts have only found the part as it was. `known`: whether the part
+-- was ever counted or put there, and not only sold or returned.
 create table private.stock (
   location_id uuid not null references rn_stock_locations on delete cascade,
   part_no text not null,
@@ -69,8 +75,9 @@ create table private.stock (
 );
 create index on private.stock (location_id, name);
 
--- Those who move something at a location take turns from here on: so nobody waits for a part that is held by somebody who waits for theirs, and
--- sums that are added up anew miss nothing. A load moves its van before the warehouse; so does whoever moves things at several.
+-- Keeps `private.stock` up to date with the movements. Whoever moves stock at a place locks the place first. Otherwise two people could each wait for
+-- a part that the other one has locked, and a sum that is computed anew could miss a movement. Vans are locked before the warehouse, because a load
+-- moves the stock of its van first.
 create function private.keep_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -89,7 +96,7 @@ begin
   if tg_op = 'DELETE' then
     select array_agg(location_id), array_agg(part_no) into places, parts from (select distinct location_id, part_no from was) m;
   else
-    -- Most updates only forget a document or a product that is gone.
+    -- Most updates only remove the id of a deleted document or product, which changes no sum.
     select array_agg(location_id), array_agg(part_no) into places, parts
     from (
       select distinct m.location_id, m.part_no
@@ -113,7 +120,8 @@ create trigger rn_stock_moves_40_stock_update after update on rn_stock_moves ref
 create trigger rn_stock_moves_40_stock_delete after delete on rn_stock_moves referencing old table as was
   for each statement execute function private.keep_stock();
 
--- Goods stay their product's when the number that they moved under is corrected, or comes to mean another one: from then on they go by its own.
+-- If a part number is corrected, or comes to mean another product, movements under it get the number that their own product has now. So goods stay
+-- with their product.
 create function private.keep_goods() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -139,8 +147,9 @@ create trigger rn_products_44_goods after insert on rn_products referencing new 
 create trigger rn_products_45_goods after update on rn_products referencing old table as was new table as written
   for each statement execute function private.keep_goods();
 
--- Paper and machines keep the number that they went out with. Where that means other goods by now, or none, theirs move under their product's own.
--- Counts and customers' documents have asked the catalogue by now, which takes a moment for each part.
+-- Loads, transfers and machines keep the part number that they were written with. If it means another product by now, or none, their new movements
+-- get the number that their own product has. Counts and stores' documents are left out: they have just asked the catalogue, which takes a moment for
+-- each part.
 create function private.name_goods() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -150,45 +159,48 @@ begin
     and p.part_no <> w.part_no and p.id is distinct from (select id from private.product_of(w.part_no, w.distributor_id));
   return null;
 end $$;
--- Once they were held against their paper.
+-- Part numbers are corrected only after `rn_stock_moves_30_guard` has compared the movements with their document.
 create trigger rn_stock_moves_60_name after insert on rn_stock_moves referencing new table as written
   for each statement execute function private.name_goods();
 
--- For functions that reckon with the stock of a van which their caller may not look at.
+-- What a place holds, for functions that compute with a van's stock even if their caller may not look at it.
 create function private.stock_at(location uuid) returns setof private.stock
 language sql stable security definer set search_path = public, pg_temp as $$
   select * from private.stock where location_id = location $$;
 
--- A part that never moved has no row: never counted is not zero. Nor is one `known` that has only been sold. The view runs as its owner and
--- tests the location.
+-- How much of each part lies in the places whose stock this login may look at. A part that has never moved there has no row: it was never counted,
+-- which is not the same as 0. `known` is false for a part that was only sold or returned there: how much there is of it, nobody knows.
+-- The view runs with its owner's rights, so it checks itself which places the login may see.
 create view rn_stock_on_hand with (security_barrier = true) as
 select location_id, part_no, qty as on_hand, last_moved, known
 from private.stock
 where location_id = any ((select private.seen_locations())::uuid[]);
 revoke insert, update, delete on rn_stock_on_hand from authenticated;
 
--- Waits for the movements that are under way at a location and holds up others: each of them refers to its row.
+-- Locks a place for a count: waits for movements that are being written there, and holds up new ones. Each of them refers to the row that is locked.
 create function private.hold_location(place uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  -- Whoever signs for goods of a van has it from before their signature until the goods are off it.
+  -- Somebody who signs for goods from this van takes this lock before the signature, and keeps it until the goods are off the van. So a count comes
+  -- before both, or after both.
   perform private.lock_van(place);
   perform from rn_stock_locations where id = place and distributor_id = private.my_distributor() for update;
 end $$;
 
--- When the goods on this line left the place that gives them; null while they are there. What was added after the pull is fetched by itself.
+-- When the goods on a line of a load or transfer left the place that gives them; null while they are still there. What was added to a load after the
+-- pull leaves when it is pulled itself.
 create function private.left_at(doc rn_stock_docs, line rn_stock_doc_lines) returns timestamptz language sql stable as $$
   select case doc.kind
     when 'transfer' then doc.sent_at
     when 'load' then coalesce(line.pulled_at, case when line.created_at <= doc.pulled_at then doc.pulled_at end) end $$;
 
--- When goods changed places, which may be long before the ledger hears of it. Null: just now.
+-- When the goods of a movement changed places, which may be long before the movement is written. Null means just now.
 create function private.happened_at(move rn_stock_moves) returns timestamptz
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   doc rn_stock_docs;
 begin
-  -- Void paper gives its goods back now.
+  -- A void document gives its goods back now.
   if move.invoice_id is not null then
     return (
       select case when exists (select from rn_stock_locations where id = move.location_id and kind = 'warehouse') then coalesce(pulled_at, signed_at)
@@ -198,35 +210,38 @@ begin
   select * into doc from rn_stock_docs where id = move.stock_doc_id;
   return case
     when doc.kind in ('load', 'transfer') and move.qty < 0 then (
-      -- Of lines that are alike each movement takes another one.
+      -- If several lines have the same part and quantity, each movement takes the time of another one.
       select private.left_at(doc, l) from rn_stock_doc_lines l
       where stock_doc_id = doc.id and (part_no = move.part_no or product_id = move.product_id) and coalesce(qty_received, qty_requested) = -move.qty
       order by 1 limit 1 offset (
         select count(*) from rn_stock_moves
         where stock_doc_id = doc.id and location_id = move.location_id and (part_no = move.part_no or product_id = move.product_id)
           and qty = move.qty))
-    -- Signed for in this very act, it comes after whoever was counting meanwhile.
+    -- If the transfer was signed for in this transaction, its goods arrive just now. The transaction may have waited for a count of the van, which
+    -- has not seen them yet.
     when doc.kind = 'transfer' then case when doc.received_at < now() then doc.received_at end
-    -- What a machine never did is taken back as of then.
+    -- If a return is undone, or a machine deleted, the new movement has the time of the one that it takes back.
     when doc.kind = 'equipment' and doc.notes ~ '^(Return undone|Deleted) ' then (
       select occurred_at from rn_stock_moves
       where equipment_id = move.equipment_id and sign(qty) = -sign(move.qty) order by created_at desc, id desc limit 1)
     when doc.kind = 'equipment' then clock_timestamp() - (private.today(doc.distributor_id) - doc.doc_date) * interval '1 day' end;
 end $$;
 
+-- Trigger for movements of stock: notes when the goods changed places (`occurred_at`). Counts and other movements at a place wait for each other.
 create function private.stamp_stock_move() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   if new.reason = 'count' then
     perform private.hold_location(new.location_id);
   else
-    -- Whoever counts here is through by then: what happens now comes after it.
+    -- Waits for a count that is being posted here, so that this movement comes after it.
     perform from rn_stock_locations where id = new.location_id for key share;
   end if;
   new.occurred_at := least(private.happened_at(new), clock_timestamp());
   new.created_at := now();
   if new.equipment_id is not null then
-    -- A machine's movements stand in their order, also where the later one's transaction began earlier, or the clock was set back.
+    -- `created_at` tells the order of a machine's movements. So a later one gets a later time, even if its transaction began earlier, or the clock
+    -- was set back.
     new.created_at := greatest(now(), (select max(created_at) + interval '1 microsecond' from rn_stock_moves where equipment_id = new.equipment_id));
   end if;
   return new;
@@ -234,7 +249,7 @@ end $$;
 create trigger rn_stock_moves_20_stamp before insert on rn_stock_moves
   for each row when (auth.uid() is not null) execute function private.stamp_stock_move();
 
--- The first count of a part at a place after this moment.
+-- The first count of a part at a place after this moment: the id of its movement.
 create function private.count_after(moment timestamptz, place uuid, product uuid, written text, distributor uuid) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -252,8 +267,8 @@ begin
     order by occurred_at, id limit 1);
 end $$;
 
--- A count tells what lay there at its moment. What is booked later and happened before it, or is taken out again, changes how much the count has
--- found missing, and not what there is.
+-- A count tells what lay in a place at the moment of the count. If something moved before that, but the movement is only written or deleted
+-- afterwards, it changes how much the count has found missing, and not how much there is.
 create function private.settle_counts() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -266,13 +281,14 @@ begin
   where c.id = m.id;
   return null;
 end $$;
--- Once the place is theirs.
+-- Counts are corrected only after `private.keep_stock` has locked the place.
 create trigger rn_stock_moves_41_settle_insert after insert on rn_stock_moves referencing new table as moved
   for each statement execute function private.settle_counts();
 create trigger rn_stock_moves_41_settle_delete after delete on rn_stock_moves referencing old table as moved
   for each statement execute function private.settle_counts();
 
--- Goods that had left and are not wanted come back. The ledger has them there still, unless somebody has counted without them meanwhile.
+-- If a load is discarded, or a transfer declined, goods that had left already come back to the place that gave them. No movement has taken them off
+-- its stock yet. So they are only put back if somebody has counted that place without them meanwhile.
 create function private.bring_back() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -290,8 +306,11 @@ create trigger rn_stock_docs_30_discard before delete on rn_stock_docs
 create trigger rn_stock_docs_30_decline after update on rn_stock_docs
   for each row when (old.status = 'draft' and new.status = 'void') execute function private.bring_back();
 
--- The counted rows of a sheet beside what the ledger holds of them, and what `doc` has moved of that. `seen` is a row's balance by
--- spelling as the sheet showed it; a spelling that is new since belongs to the row of its product.
+-- The counted rows of a count sheet, each with the stock of its part. Rows that were not counted are left out. `sheet` has rows with `part_no`,
+-- `counted` and `seen`: the stock that the sheet has shown, by each spelling of the part number.
+--   was   the stock that the sheet has shown, all spellings together
+--   held  what the place holds now. A spelling that is new since then belongs to the row of its product
+--   own   how much of `held` was moved by the document `doc`
 create function private.counted_rows(place uuid, doc uuid, sheet jsonb)
 returns table (part_no text, product_id uuid, counted numeric, was numeric, held numeric, own numeric)
 language sql stable set search_path = public, pg_temp as $$
@@ -321,8 +340,8 @@ language sql stable set search_path = public, pg_temp as $$
   from line l left join held h using (part_no)
   where l.counted < 'Infinity' $$;
 
--- Looks at all movements of a statement together, after they are written: of two devices that receive one load at once, the second waits
--- here for the ticket and then finds the first one's movements.
+-- Refuses movements that don't fit their document. It looks at all movements of a statement together, after they are written. If two devices receive
+-- the same load at once, the second one waits here for the load's row, and then finds the movements of the first.
 create function private.guard_stock_moves() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
@@ -364,7 +383,8 @@ begin
           select from rn_account_equipment e
           where e.id = w.equipment_id and e.part_no = w.part_no and (
             l.id = any (covered) or l.kind = 'warehouse' and w.qty < 0
-            -- The van that served the store when the machine came, or one that it left from.
+            -- Other places from which a machine may leave, or to which it may come back: the van that served the store when the machine came, and
+            -- places where it was moved before.
             or l.territory_id = e.territory_id
             or exists (select from rn_stock_moves m where m.equipment_id = e.id and m.location_id = l.id and m.created_at < w.created_at)))
         else false end is not true)
@@ -375,7 +395,8 @@ begin
       where qty = before and id in (select id from written)),
     'This movement does not fit its document.');
 
-  -- Goods leave the warehouse by a load. One that is not in the catalogue may well be a machine, but then a van gives it.
+  -- Only machines can be placed at a store: other goods leave the warehouse on a load. A part that is not in the catalogue may be a machine, but it
+  -- can be placed from the warehouse only by a login that may change the warehouse's stock.
   select string_agg(distinct w.part_no, ', ') into goods
   from written w
   left join private.product_of(w.part_no) p on true
@@ -394,7 +415,7 @@ end $$;
 create trigger rn_stock_moves_30_guard after insert on rn_stock_moves referencing new table as written
   for each statement when (private.from_page()) execute function private.guard_stock_moves();
 
--- A count says what is there. Measured against a ledger that has moved since, it would leave something else.
+-- Refuses a count after which the place would not hold what was counted, because stock has moved since the count was begun.
 create function private.guard_count() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
@@ -414,7 +435,7 @@ create trigger rn_stock_moves_50_count after insert on rn_stock_moves referencin
   for each statement when (private.from_page()) execute function private.guard_count();
 create trigger rn_stock_moves_31_login after insert on rn_stock_moves for each row execute function private.own_login('created_by');
 
--- What a fully stocked van carries; 0 = none of it, no row = no level.
+-- How much of each part a fully stocked van carries. 0 means none; a part without a row has no stock level.
 create table rn_van_par (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -487,9 +508,14 @@ create function private.on_hand(place uuid) returns jsonb language sql stable as
   select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'on_hand', on_hand, 'last_moved', last_moved) order by part_no), '[]')
   from rn_stock_on_hand where location_id = place $$;
 
--- Receives a load: `p_lines` is what was counted in, as `id`, `part_no`, `asked` and `received`, and `p_seen` the ticket as the person knows it
--- (the `seen` of a signature). Null: it is not there any more. `changed`: the lines that somebody has put on or corrected since; nothing is
--- written. Else it is on the van, `mine` where this login has received it, and `otherwise` says what was taken otherwise than counted.
+-- Receives a load. Answers null if the load is not there any more.
+--   p_lines    what the person has counted: `id`, `part_no`, `asked` and `received` of each line
+--   p_seen     the load's lines as the person has seen them, as in `rn_stock_docs.seen`
+-- If somebody has added or corrected lines since, nothing is written, and these lines are answered as `changed`. Else the load is on the van, and
+-- this answers
+--   otherwise  the parts of which the van has received another quantity than was counted here, if the load had been received before
+--   mine       whether this login has received the load
+--   hand       what the van holds now
 create function rn_load_receive(p_load uuid, p_lines jsonb, p_seen jsonb) returns jsonb
 language plpgsql as $$
 declare
@@ -497,7 +523,7 @@ declare
   changed jsonb;
 begin
   perform private.hold();
-  -- Waits for whoever adds to it, signs it or receives it at this moment.
+  -- Waits while somebody adds to the load, signs it or receives it.
   select * into load from rn_stock_docs where id = p_load and kind = 'load' for no key update;
   if not found then return null; end if;
 
@@ -532,6 +558,7 @@ begin
     ) line);
 end $$;
 
+-- Writes the movements of a count: for each part, the difference between what was counted and what the place held.
 create function private.adjust(count uuid, place uuid, sheet jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -573,8 +600,10 @@ begin
     from part);
 end $$;
 
--- Brings a location to what was counted there. `p_lines` are the sheet's rows: `part_no`, `counted` (null = not counted) and `seen`, what
--- the ledger held when it was read, by spelling. Where that has moved since, `moved` says of which parts and by how much, and nothing is written.
+-- Posts a count: the place then holds what was counted there. Answers `hand`, what it holds now. If the stock of a counted part has changed since the
+-- sheet was opened, nothing is written, and `moved` answers which parts have changed, and by how much.
+-- `p_lines`: the rows of the count sheet, each with `part_no`, `counted` (null if it was not counted) and `seen`, the stock that the sheet has shown,
+-- by each spelling of the part number.
 create function rn_count_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
 language plpgsql as $$
 declare
@@ -583,7 +612,7 @@ begin
   perform private.hold();
   perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
   perform private.hold_location(p_location);
-  -- What an earlier press has brought stands, whatever has moved since then.
+  -- Rows that an earlier press has posted are done, whatever has moved since then.
   p_lines := (
     select coalesce(jsonb_agg(l), '[]') from jsonb_array_elements(p_lines) l
     where (l ->> 'counted')::numeric = (
@@ -601,7 +630,9 @@ begin
   return jsonb_build_object('moved', moved, 'hand', private.on_hand(p_location));
 end $$;
 
--- Puts on the shelf what a supplier has brought: `part_no` and `qty`. Answers what stands under that id, which may be an earlier press's.
+-- Posts goods that a supplier has brought to a van or to the warehouse. `p_lines`: the `part_no` and `qty` of each part. Answers `received`, the
+-- quantities that are posted under `p_id`, and `hand`, what the place holds now. If an earlier press has posted them already, those count, and
+-- nothing is written.
 create function rn_receipt_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
 language plpgsql as $$
 begin
@@ -621,7 +652,7 @@ begin
     'received', (select jsonb_object_agg(part_no, qty) from rn_stock_moves where stock_doc_id = p_id), 'hand', private.on_hand(p_location));
 end $$;
 
--- A transfer as its sheet shows it; null for one that is none of this login's.
+-- A transfer as its sheet shows it, with its lines, both vans and the people who have signed. Null if this login can't read it.
 create function rn_transfer(p_id uuid) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'doc', d,
@@ -631,14 +662,16 @@ create function rn_transfer(p_id uuid) returns jsonb language sql stable as $$
     'sender', rn_person_name(d.sent_by), 'receiver', rn_person_name(d.received_by))
   from rn_stock_docs d where id = p_id and kind = 'transfer' $$;
 
--- Sends goods to another van: `p_lines` are rows of the sheet as for a count, and `counted` is how many leave. Where the van holds less by now only
--- `hand` says so, and nothing is written. Else it answers the transfer that stands under that id, which may be an earlier press's.
+-- Sends goods to another van, whose rep then has to sign for them. `p_lines`: rows as for `rn_count_post`, but with the quantity to send as
+-- `counted`. Answers the transfer. If an earlier press has sent it already, that one counts, and nothing is written.
+-- If the van holds less than is to be sent, nothing is written either, and the answer has only `hand`: what the van holds now.
 create function rn_transfer_send(p_id uuid, p_from uuid, p_to uuid, p_day date, p_lines jsonb) returns jsonb
 language plpgsql as $$
 begin
   perform private.hold();
   perform private.check((select bool_and(counted > 0) from jsonb_to_recordset(p_lines) l (counted numeric)), 'Nothing is marked to go.');
-  -- Not the place itself: two vans that send to each other would wait for each other's.
+  -- Takes only the lock of `private.lock_van`, and not the van's row as `private.hold_location` does. The transfer refers to the rows of both vans,
+  -- so two vans that send to each other would each wait for the other.
   perform private.lock_van(p_from);
   if not exists (select from rn_stock_docs where id = p_id) then
     if exists (select from private.counted_rows(p_from, null, p_lines) where counted > held) then
@@ -661,7 +694,8 @@ begin
   return rn_transfer(p_id);
 end $$;
 
--- The other van signs for it, and the goods move at both. Answers the transfer as it stands: somebody may have signed or declined it before.
+-- The receiving van signs for a transfer, and the goods move from one van to the other. Answers the transfer, and what the receiving van holds now
+-- (`hand`). If the transfer was completed or declined before, nothing changes.
 create function rn_transfer_sign(p_id uuid) returns jsonb
 language plpgsql as $$
 declare
@@ -670,7 +704,7 @@ begin
   perform private.hold();
   select * into doc from rn_stock_docs where id = p_id and kind = 'transfer' for no key update;
   if doc.status = 'draft' then
-    -- A device that writes one after the other may have left it half-way.
+    -- The transfer may be signed for already, without its movements: a device may write both one after the other.
     if doc.received_at is null then update rn_stock_docs set received_at = now() where id = p_id; end if;
     if not private.has_moved(p_id) then
       insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
@@ -684,7 +718,7 @@ begin
   return rn_transfer(p_id) || jsonb_build_object('hand', private.on_hand(doc.counterparty_location_id));
 end $$;
 
--- Either van does without it, as long as nobody has signed for it. Answers the transfer as it stands.
+-- Declines a transfer, if the receiving van hasn't signed for it yet. Either van can do so. Answers the transfer as it is now.
 create function rn_transfer_decline(p_id uuid) returns jsonb
 language plpgsql as $$
 begin

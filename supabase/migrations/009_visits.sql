@@ -1,15 +1,16 @@
 -- Calls on stores: one row a call, one line a part that was counted, ordered or lost on it.
 set local check_function_bodies = off;
 
--- A record may name anybody of the distributor: work held on a device is sent under whichever login is there by then.
--- Somebody whose login is gone passes too, or the last calls of a rep who left could never be sent.
+-- Whether a record may name this person. Anybody of the distributor may be named, because work that was held on a device is sent by whoever is signed
+-- in there by then. A deleted login passes, too: otherwise the last calls of a rep who has left could never be sent.
 create function private.is_colleague(person uuid) returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return not exists (select from profiles where id = person and distributor_id is distinct from private.my_distributor());
 end $$;
 
--- What the paper of a call says of it: complete once all that stands is signed and nothing is owed, null without any.
+-- The status that a call has by its paper: `complete` if all documents are signed and the call owes nothing, else `open`. Void documents don't count.
+-- Null if the call has no others.
 create function private.status_by_paper(call uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -33,12 +34,13 @@ create table rn_visits (
   outcome text check (outcome = 'no_sale'),
   outcome_reason text,
   carried_by_rep boolean not null default false,
-  -- Calls that have become part of this one: devices may still hold saves of them.
+  -- The calls that were merged into this one. Saves of them that a device still holds go to this call.
   merged uuid[] not null default '{}',
-  -- Figures that two saves had changed without knowing of each other, each with `to`, who is still to read it.
+  -- Figures that two people have changed without knowing of each other, each with `to`: the person who still has to be told.
   unread jsonb,
   created_at timestamptz not null default now(),
-  -- The moment of the save by the device's clock: drafts on devices compare with it, so nothing here moves it.
+  -- When the call was saved, by the device's clock. Drafts on devices are compared with it, so what the database changes by itself leaves it as it
+  -- is. Only a merge adds a millisecond.
   updated_at timestamptz not null default now()
 );
 create index on rn_visits (account_id, visit_date);
@@ -58,13 +60,13 @@ declare
 begin
   new.account_name := coalesce((select name from accounts where id = new.account_id), new.account_name);
   if tg_op = 'INSERT' then return new; end if;
-  -- A save can be on its way for days. One that later ones have overtaken changes nothing, and its sender gets back what stands.
+  -- A save can be on its way for days. If a later one has come in before it, it changes nothing, and the page gets the call as it is.
   if private.is_overtaken(new.updated_at, old.updated_at) then return old; end if;
 
   new.source := old.source;
   new.created_at := old.created_at;
-  -- Live paper keeps its call open, whoever closes it meanwhile. A count held on a device can land after the last signature: only a rep
-  -- who takes the delivery back reopens the call himself.
+  -- If the call's paper says `open`, so does the call, whatever the save says. A save doesn't open a complete call again: it may have been held on a
+  -- device since before the last signature. Only a rep who takes a delivery over from the driver opens it.
   paper := private.status_by_paper(new.id);
   if paper = 'open' or paper = 'complete' and old.status = 'complete' and (old.carried_by_rep or not new.carried_by_rep) then
     new.status := paper;
@@ -86,7 +88,9 @@ begin
 end $$;
 create trigger rn_visits_10_guard before insert or update on rn_visits for each row when (private.from_page()) execute function private.guard_call();
 
--- Whoever had saved a call before learns what a later save has met there. A page names those figures, and empties the column for who has read them.
+-- Tells the person who had saved a call that a later save has changed the same figures. The page writes these figures into `unread`. This trigger
+-- adds for whom they are (`to`) and who has changed them (`by`). Once they are read, the page writes null, which removes only those for its own
+-- login.
 create function private.tell_who_saved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -101,7 +105,7 @@ end $$;
 create trigger rn_visits_11_unread before update of unread on rn_visits
   for each row when (new.unread is distinct from old.unread) execute function private.tell_who_saved();
 
--- Its paper names the store, too.
+-- A call with paper can't move to another store, because its documents name the store, too.
 create function private.keep_store_of_paper() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -117,23 +121,26 @@ language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.check(not exists (select from rn_invoices where visit_id = old.id and status in ('ordered', 'issued', 'signed')),
     'This visit has a submitted or signed document, so it cannot be deleted. Void the document first.');
-  -- What nobody has decided yet is wanted by nobody any more.
+  -- Special orders that were requested on this call are deleted with it, unless somebody has decided about them.
   delete from rn_special_orders where visit_id = old.id and status = 'requested';
   return old;
 end $$;
 create trigger rn_visits_20_delete before delete on rn_visits for each row execute function private.keep_committed_visit();
 
--- Store by store off the index, not by a count over every call.
+-- The day of the last call at each store. It is read store by store from an index, which is faster than going through all calls.
 create view rn_last_visit with (security_invoker = true) as
 select a.id as account_id, v.visit_date as last_visit
 from accounts a
--- What was opened for goods that came in is no call until somebody begins it.
+-- A call that the database has opened for goods that have arrived counts only once somebody has begun it.
 cross join lateral (
   select visit_date from rn_visits where account_id = a.id and (visited_by is not null or source <> 'app') order by visit_date desc limit 1) v;
 
--- Calls whose day or week hardly can be right. The page says what is wrong with each, by the day that it is where the rep is; so a day more is
--- let through here. The first half never changes and has an index of its own, the second one lies among the latest calls.
+-- Finds the calls in the first half of `rn_doubtful_visits`.
 create index on rn_visits (account_id) where least(visit_date, week_ending) < '2015-01-01' or week_ending - visit_date not between -14 and 60;
+-- Calls whose day or week can hardly be right. The page says what is wrong with each, by the date where the rep is. The database may be a day ahead
+-- of that, so this view also answers calls that were doubtful only yesterday.
+-- The first half finds dates that stay doubtful for good, and has an index of its own. The second half finds dates in the future, among the latest
+-- calls.
 create view rn_doubtful_visits with (security_invoker = true) as
 select v.id, a.id as account_id, v.visit_date, v.week_ending, v.updated_at
 from accounts a
@@ -144,7 +151,8 @@ cross join lateral (
   select id, visit_date, week_ending, updated_at from rn_visits
   where account_id = a.id and visit_date > current_date - 60 and greatest(visit_date, week_ending) > current_date + 6) v;
 
--- A line repeats its call's store: row rules then judge half a million lines without looking at one call.
+-- The lines of calls: one for each part that was counted, ordered or lost. `account_id` repeats the call's store, so that row rules can judge half a
+-- million lines without looking at their calls.
 create table rn_visit_lines (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -158,7 +166,7 @@ create table rn_visit_lines (
   ordered numeric,
   lost_qty numeric,
   lost_unit_value numeric(12,2),
-  -- The week that its lost sale counts in, where the call's own was turned in by the time that somebody wrote it down.
+  -- The week in which the lost sale counts, if that isn't the call's own week: this was turned in before somebody noted the sale.
   lost_week date,
   note text,
   sort integer,
@@ -177,17 +185,18 @@ declare
 begin
   select * into call from rn_visits where id = new.visit_id;
   new.account_id := call.account_id;
-  -- A page may have read the catalogue before the product came in.
+  -- The page may have read the catalogue before this product was added.
   if new.product_id is null and call.status = 'open' then
     new.product_id := (select id from private.product_of(new.part_no, new.distributor_id));
   end if;
-  -- What a sheet has told of already stays on it, also when it is corrected or comes onto another call.
+  -- A lost sale counts in its call's week or, if that was turned in before the sale was noted, in the open one. It stays there when it is corrected,
+  -- or when its line comes onto another call.
   new.lost_week := case
     when new.lost_qty is null then null
     when old.lost_qty is null then nullif(private.open_week(call.week_ending, new.account_id), call.week_ending)
     when old.visit_id = new.visit_id then old.lost_week
     else nullif(coalesce(old.lost_week, (select week_ending from rn_visits where id = old.visit_id)), call.week_ending) end;
-  -- An order stated anew has not gone out short yet.
+  -- If the order was changed, what was delivered of the former one doesn't count any more.
   if tg_op = 'UPDATE' and new.ordered is distinct from old.ordered and new.delivered is not distinct from old.delivered then
     new.delivered := null;
   end if;
@@ -195,8 +204,9 @@ begin
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
--- A product that comes in, or gets another spelling, takes over the lines of open calls that were waiting for it: they link themselves. What the
--- manufacturer bills is off the store's own invoice by that.
+-- When products are added or renumbered, lines of open calls that had no product may get one. Their `product_id` is written as null again, and
+-- `private.keep_visit_line` then looks for the product. The open paper of these calls is rewritten, because parts that the manufacturer bills belong
+-- on a document of their own.
 create function private.resolve_open_calls() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -221,15 +231,15 @@ create trigger rn_products_42_calls after insert on rn_products referencing new 
 create trigger rn_products_43_calls after update on rn_products referencing old table as was new table as written
   for each statement execute function private.resolve_open_calls();
 
--- Where the saves and the paper of a call go: to the one that it was merged into, once it is gone itself. Behind row rules the index of those could
--- not be used, and each new call would look through all that were ever made.
+-- The call that takes the saves and the paper of a call: if it was merged into another one, that one, else the call itself. This function runs with
+-- its owner's rights. Under row rules, Postgres could not use the index on `merged`, and would look through all calls for each new one.
 create function private.standing_call(call uuid) returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return coalesce((select id from rn_visits where id = call), (select id from rn_visits where merged <> '{}' and merged @> array[call] limit 1), call);
 end $$;
 
--- The save itself, for whoever holds the lock of the call that stands.
+-- Writes a call with its lines, for functions that have locked the call. Parameters and answer are those of `rn_visit_save`.
 create function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
@@ -271,21 +281,29 @@ begin
   return jsonb_build_object('visit', call, 'newer', null);
 end $$;
 
--- Whoever saves a call, raises or signs its paper does so one at a time, also while it is not on file yet. Its paper comes before the call itself,
--- as single requests take them: else one would wait for the other.
+-- Lets only one transaction at a time save a call, or make or sign its paper. The first lock also holds for a call that is not on file yet. Documents
+-- are locked before the call itself, as single requests do it. In another order, two of them could wait for each other.
 create function private.lock_call(call uuid) returns void language plpgsql as $$
 begin
   perform pg_advisory_xact_lock(hashtextextended(call::text, 0));
-  -- A short pick has its line before it asks for the paper, and then counts on the call.
+  -- Lines come first: when a line is picked short, it is locked before its document, and the call after both.
   perform from rn_invoice_lines where invoice_id in (select id from rn_invoices where visit_id = call) order by id for no key update;
   perform from rn_invoices where visit_id = call order by id for no key update;
 end $$;
 
--- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one, and writes its order onto paper that is still
--- the rep's own. `p_seen`: when the state was saved that its sheet knew; it is not taken over any other. `p_gone`: the lines that it takes off;
--- without them all that it lacks. `p_levels` and `p_joining`: what it changes of the shelf.
--- Answers the call as it stands and, where another state was kept, that state's lines, `by` whom it is, unless it is the caller's, and the moment
--- `now`; else what `private.save_shelf` answers and `followed`, what became of its paper. A save that has landed before changes nothing.
+-- Saves a call as a whole, so that lines of an older save never mix with those of a newer one. Its order is written onto its open paper, and what has
+-- changed on the shelf is saved, too.
+--   p_seen     `updated_at` of the state that the sheet was made from. If the call has another state by now, that one is kept. Null replaces any
+--              older state
+--   p_gone     the ids of the lines that the sheet has removed. Null removes all lines that are not in `p_lines`
+--   p_levels   changes of the shelf, as `private.save_shelf` takes them
+--   p_joining  parts that join the shelf, as `private.save_shelf` takes them
+-- Answers the call as `visit`. If another state was kept, nothing is written, and the answer also has
+--   newer      the lines of that state
+--   by         the name of the person who has saved it; null if that is the caller
+--   now        the time by the database's clock
+-- Else it has what `private.save_shelf` answers, and `followed`: what became of the paper (`private.follow_call`). A save that has landed before
+-- changes nothing.
 create function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null,
   p_levels jsonb default '[]', p_joining jsonb default '[]')
 returns jsonb language plpgsql as $$
@@ -304,8 +322,9 @@ begin
   return answer;
 end $$;
 
--- The call that is kept takes in the others, whose saves go there from now on. Void paper goes along, because of the money that was taken on it, and
--- what was asked for, so that nobody asks again. Of two requests for a part that nobody has decided yet the one of the figure that stands is left.
+-- Gives the call that is kept in a merge the paper and the special orders of the others. Their later saves go there, too. Only void documents can be
+-- among the paper: they go along because of the money that was taken on them. Special orders go along so that nobody requests them again.
+-- Of several undecided requests for the same part, only that of the first call stays, and none if another request for it is approved already.
 create function private.take_along(kept uuid, others uuid[]) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -317,14 +336,15 @@ begin
       order by status = 'requested', array_position(kept || others, visit_id), requested_at, id) as nth
     from rn_special_orders where visit_id = any (kept || others) and status in ('requested', 'approved')
   ) r
-  -- Of the row itself: somebody may be approving it.
+  -- The row's own status is asked again, because somebody may just have approved the request.
   where o.id = r.id and r.nth > 1 and o.status = 'requested';
   update rn_special_orders set visit_id = kept where visit_id = any (others);
 end $$;
 
--- Makes one of several calls that are still being counted. The first one's figures stand; of the parts that it lacks the others give their lines,
--- in the order in which they are named, and what was noted on them goes along. Answers the `visit` as it stands, how many lines were `moved` and
--- how many `dropped`, and `followed`, what became of its paper. Sent again it finds nothing left to merge and answers the call alone.
+-- Merges the calls `p_others` into the call `p_kept`, which keeps its own lines. Parts that it lacks come from the first of the others that has them.
+-- The notes of all are kept. All have to be open calls at one store. Refuses if one of `p_others` has paper that isn't void.
+-- Answers the call as `visit`, how many lines were `moved` to it and how many were `dropped`, and `followed`: what became of its paper
+-- (`private.follow_call`). Sent again, it finds nothing to merge, and answers only the call.
 create function rn_visit_merge(p_kept uuid, p_others uuid[]) returns jsonb language plpgsql as $$
 declare
   answer jsonb;
@@ -362,7 +382,8 @@ begin
   return answer || jsonb_build_object('visit', (select v from rn_visits v where id = p_kept));
 end $$;
 
--- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.
+-- If a call or a document is corrected to another store, its rows in another table follow. The arguments name that table, and its column with the id
+-- of the call or document.
 create function private.take_lines_along() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

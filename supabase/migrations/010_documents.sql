@@ -1,5 +1,5 @@
 -- The paper of a call: invoices, OEM slips and credit memos.
--- A document is inked when it carries a signature or its printed copy came back signed; ink moves no status, Submit does.
+-- A document is inked once it has a signature, or its printed copy came back signed. That alone doesn't change its status: Submit does.
 set local check_function_bodies = off;
 
 create table rn_invoices (
@@ -15,9 +15,11 @@ create table rn_invoices (
   document_no text,
   doc_date date not null default private.today(private.my_distributor()),
   week_ending date,
-  -- On which week's check-in sheet it stands, where that is not its own. What a turned-in sheet has counted stays there: void paper comes off this
-  -- later one, and while only its ink is cleared, that is the sheet's own week.
+  -- The week whose check-in sheet counts the document, if that isn't the one of `week_ending`.
   claim_week date,
+  -- Set if the document was voided, or its signature cleared, after a turned-in sheet had counted it as sold. That sheet keeps it. A void document is
+  -- taken off the sales by the sheet of this later week. If only the signature is missing, this is the week that has counted the document, and
+  -- nothing is taken off.
   off_week date,
   customer_no text,
   salesperson text,
@@ -40,7 +42,7 @@ create table rn_invoices (
   signed_at timestamptz,
   received_by text,
   paid_by text check (paid_by in ('charge', 'check', 'cash', 'card')),
-  -- The signature's own id, made on the device: a moment tells two people's ink not apart.
+  -- The signature's own id, made on the device. The time alone wouldn't tell the signatures of two people apart.
   ink_id uuid,
   signature_cleared_at timestamptz,
   signature_cleared_by uuid,
@@ -48,7 +50,7 @@ create table rn_invoices (
   ordered_at timestamptz,
   pulled_by uuid,
   pulled_at timestamptz,
-  -- The lines that were seen by whoever pulled it, each with `id`, `part_no` and `qty`. Null where the page named none.
+  -- The lines as the person who pulled the delivery has seen them, each with `id`, `part_no` and `qty`. Null if the page didn't send them.
   pulled_lines jsonb,
   warehouse_confirmed_at timestamptz,
   rides_on uuid references rn_stock_docs on delete set null,
@@ -59,18 +61,20 @@ create table rn_invoices (
   voided_at timestamptz,
   spiff_paid_outside_at timestamptz,
   is_test boolean not null default false,
-  -- Made a second time by consent, where the call had nothing more to bill.
+  -- Whether somebody has agreed to make this document a second time, though the call had nothing more to bill.
   again boolean not null default false,
-  -- Whoever raised it, until they have read that other paper of its call bills the same goods.
+  -- The person who made the document, until they have read what somebody else's save has changed: the document is void because nothing was left on
+  -- it, or the paper of its call bills more than the call orders.
   unread_by uuid,
-  -- The store has signed for the same goods on other paper of its call: the office is told until one is void, or an admin says that both are right.
+  -- Whether another document of the call bills the same goods, and saves can correct neither, for instance because the store has signed both. The
+  -- office is told until one is void, or an admin says that both are right.
   billed_twice boolean not null default false,
   created_at timestamptz not null default clock_timestamp(),
   unique (distributor_id, document_no)
 );
 create index on rn_invoices (visit_id);
 create index on rn_invoices (account_id, doc_date);
--- In the order in which a week's documents are paged: otherwise the engine may well walk through all documents by their ids.
+-- Pages read the documents of a week in parts, in the order of their ids. Without this index, Postgres may go through all documents by their ids.
 create index on rn_invoices (distributor_id, week_ending, id);
 create index on rn_invoices (distributor_id, claim_week) where claim_week is not null;
 create index on rn_invoices (distributor_id, off_week) where off_week is not null;
@@ -83,7 +87,8 @@ create index on rn_invoices (distributor_id) where billed_twice;
 
 alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices on delete set null;
 
--- Ink that was taken off again, from documents and from the paper of machines, and what it was given for.
+-- Signatures that were cleared, from documents and from the agreements and receipts of machines. `image`: a hash of the drawing (`private.drawn`), or
+-- null if a printed copy was signed. `given_for`: a hash of what was signed.
 create table private.cleared_ink (
   paper_id uuid not null,
   image text,
@@ -92,13 +97,13 @@ create table private.cleared_ink (
 );
 create index on private.cleared_ink (paper_id);
 
--- The points of a signature, as the pad packs them: a byte, and how often it is repeated, in the fixed code of the format. Null for an image of any
--- other make.
+-- The points of a signature, unpacked from the PNG that the application's own pad makes. The pad packs them with DEFLATE's fixed codes, and shortens
+-- only runs of the same byte. Null for an image that was made in any other way.
 create function private.points(image text) returns bytea language plpgsql immutable strict as $$
 declare
   file constant bytea := case when image ~ '^data:image/png;base64,([A-Za-z0-9+/]{4})+([A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$'
     then decode(substr(image, 23), 'base64') else '' end;
-  -- The size of the image, its shades, and how long its packed points are.
+  -- How the pad's files begin: with the size of the image, its shades, and the length of its packed points.
   head constant bytea := '\x89504e470d0a1a0a0000000d49484452000004100000012c0203000000078ba8120000000c504c5445111111111111111111111111966102760000000474524e530055aaffa00e312f' || int4send(length(file) - 97);
   repeats constant integer[] := '{3,4,5,6,7,8,9,10,11,13,15,17,19,23,27,31,35,43,51,59,67,83,99,115,131,163,195,227,258}';
   points bytea := '';
@@ -106,7 +111,7 @@ declare
   code integer;
   times integer;
   more integer;
-  -- In bits.
+  -- The place in the file that is read next, in bits.
   at integer := 83 * 8 + 3;
 begin
   if length(file) < 120 or substr(file, 1, 77) <> head or get_byte(file, 83) & 7 <> 3 then return null; end if;
@@ -133,7 +138,7 @@ begin
     more := case when code between 9 and 28 then (code - 5) / 4 else 0 end;
     for bit in 0 .. more - 1 loop times := times + (get_bit(file, at + bit) << bit); end loop;
     at := at + more + 5;
-    -- What is repeated is the byte before, and nothing further back.
+    -- The pad repeats only the byte before. If anything further back is repeated, something else has made the image.
     if byte is null or get_bit(file, at - 5) + get_bit(file, at - 4) + get_bit(file, at - 3) + get_bit(file, at - 2) + get_bit(file, at - 1) > 0 then
       return null;
     end if;
@@ -152,8 +157,9 @@ create function private.clear_ink(paper uuid, image text, signed_at timestamptz,
 language sql security definer set search_path = public, pg_temp as $$
   insert into private.cleared_ink values (paper, private.drawn(image), signed_at, given_for) $$;
 
--- The same drawing again, or the same moment of a printed copy's signature, once it was given for something else. What no pad has made may be that
--- drawing, too.
+-- Whether a signature was given for something else: it was cleared from this paper, and what is signed now (`signs_for`) isn't what was signed then.
+-- A drawing is known by its points, and a signature on a printed copy (`drawn` is null) by its time. An image that the pad hasn't made may show any
+-- of the cleared drawings, so it counts as one of them.
 create function private.is_borrowed_ink(paper uuid, drawn text, signed timestamptz, signs_for text) returns boolean
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -163,7 +169,7 @@ begin
       else image is not null and (private.points(drawn) is null or image = private.drawn(drawn)) end);
 end $$;
 
--- Whether this very ink, as a device holds it, has been on the document and was taken off since.
+-- Whether a signature that a device still holds (`ink`) was on the document already, and has been cleared there since.
 create function private.was_cleared(paper uuid, ink jsonb) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -172,7 +178,8 @@ begin
     where paper_id = paper and signed_at = (ink ->> 'signed_at')::timestamptz and image is not distinct from private.drawn(ink ->> 'signature'));
 end $$;
 
--- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
+-- Whether the login is a warehouse manager's or a driver's, and may pull or deliver. Such a login has no stores of its own. It reaches all documents
+-- that were sent to the warehouse.
 create function private.makes_deliveries() returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -208,7 +215,8 @@ create policy colleagues on rn_invoices as restrictive
 
 -- What a page may write
 
--- Only the database can make a van's seal. Whoever works the territory is handed one each day, and paper that is made without signal brings it along.
+-- The seal of a territory's van. Each day, pages get one for every territory that their login works. Paper that was made without signal brings it
+-- along, as proof that its goods came off that van: only the database can make a seal.
 create function private.van_seal(territory uuid, day text) returns text language sql stable as $$
   select concat_ws(' ', territory, day, private.sealed(concat_ws(' ', 'van', territory, day))) $$;
 
@@ -226,8 +234,9 @@ begin
     where id::text = split_part(seal, ' ', 1) and seal = private.van_seal(id, day) and day >= (private.today(distributor_id) - 60)::text);
 end $$;
 
--- Goods come off the van of the store's territory, or of another one in the login's reach. With its seal they come off the van that sold them,
--- whoever sends the paper and wherever its store is by then.
+-- The territory whose van gives the goods of a document. Paper that was made without signal has brought the seal of a van (`fieldhand.van`): the
+-- goods came off that one, whoever sends the paper, and whatever territory its store is in by then. Otherwise it's `asked`, or the store's own
+-- territory if the login doesn't reach that one.
 create function private.giving_territory(asked uuid, store uuid) returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -250,7 +259,8 @@ end $$;
 
 create function private.guard_new_invoice() returns trigger language plpgsql as $$
 begin
-  -- An id on file is left to the key: that refusal tells the page that its first try landed. The lock keeps the row until then.
+  -- A document that is on file already is left to the primary key, whose error tells the page that its first try was saved. The lock keeps the row
+  -- until then.
   perform from rn_invoices where id = new.id for key share;
   if found then return new; end if;
 
@@ -271,7 +281,7 @@ begin
   new.claim_week := null; new.off_week := null;
   if new.status = 'draft' then new.ordered_at := null; end if;
   new.created_at := clock_timestamp();
-  -- A page that can't tell which day closes the week leaves it out.
+  -- A page sends no week as long as it doesn't know which weekday ends the week.
   new.week_ending := coalesce(new.week_ending, private.pay_week(new.doc_date, new.distributor_id));
   perform private.check_year(greatest(new.doc_date, new.week_ending), new.distributor_id);
   return new;
@@ -292,7 +302,8 @@ begin
       from rn_invoice_lines where invoice_id = document.id) lines))::text);
 end $$;
 
--- Whoever signs does so for what was shown: with another mark it has changed since. Drivers sign for prices that they may not read.
+-- The mark of a document as it is now. When somebody signs, the page sends the mark of what it has shown. If the two differ, the document has changed
+-- since, and isn't signed. The mark is sealed, because drivers sign for prices that they may not read, and could find them out from a plain hash.
 create function private.mark(document rn_invoices) returns text
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -309,22 +320,23 @@ language sql security definer set search_path = public, pg_temp as $$
   )
   select not exists ((table stands except table shown) union all (table shown except table stands)) $$;
 
--- The last week that a territory has turned in. That closes those before it, too.
+-- The last week that a territory has turned in. Turning it in has closed the weeks before it, too.
 create function private.closed_until(territory uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   return (select max(week_ending) from rn_week_checkins where territory_id = territory and submitted_at is not null);
 end $$;
 
--- The last week whose sheet no more of a store's goes onto: its territory has turned it in, or one that it has left.
+-- The last week that is closed for a store: its territory has turned it in, or a territory that the store has left had done so by then.
 create function private.closed_for(store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   return greatest(private.closed_until((select territory_id from accounts where id = store)), private.left_behind(store));
 end $$;
 
--- The week that something is booked in: where that is turned in already, no sheet would carry it any more. A sheet has what is filed up to three
--- days after its week, whichever day closes the weeks by then.
+-- The week in which something of a store is booked, such as a sale or a payment: the given week or, if that is turned in already, the next open one.
+-- Otherwise it would be on no check-in sheet. A sheet also has what is filed up to three days after its week, because the weeks may have ended on
+-- another weekday then.
 create function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -333,7 +345,8 @@ begin
   return case when week <= closed + 3 then private.pay_week(closed + 7, (select distributor_id from accounts where id = store)) else week end;
 end $$;
 
--- What people may change on a delivery who work no store: they pull it, have it signed, complete it.
+-- Whether a change of a delivery is one that drivers and warehouse people may make: they pull it, have it signed, and complete it. `was` and
+-- `wanted`: the document before and after the change.
 create function private.only_delivers(was rn_invoices, wanted rn_invoices) returns boolean language plpgsql as $$
 begin
   if private.may('deliver') then
@@ -477,7 +490,8 @@ end $$;
 create trigger rn_invoices_10_guard_update before update on rn_invoices
   for each row when (private.from_page()) execute function private.guard_invoice();
 
--- An order without lines is left behind by a raise that failed half way. One whose ink was cleared has been signed for.
+-- People can only delete drafts, void documents, and orders without lines. Such an order is left over when making paper has failed half way. If its
+-- signature was cleared, it had been signed for, and stays.
 create function private.guard_committed_invoice() returns trigger language plpgsql as $$
 begin
   perform private.check(old.status in ('draft', 'void')
@@ -494,7 +508,9 @@ create trigger rn_invoices_10_guard_delete before delete on rn_invoices
 
 -- What the database writes itself: number, salesperson, clocks, and the clearing of the ink
 
--- The territory's rep is who raised the document when that person holds the territory, else whose home it is, else who covers it.
+-- The salesperson on a document: the name that is set for its territory or, without one, somebody's login name. That is the person who raised the
+-- document, if they hold the territory, or if the distributor has set `salesperson_from` to 'creator'. Else it's somebody whose home the territory
+-- is, else somebody who covers it, and without any of these the person who raised the document after all.
 create function private.salesperson(document rn_invoices) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -514,8 +530,8 @@ begin
     limit 1));
 end $$;
 
--- Documents are numbered without a gap, so everybody waits until those before are through. In turn: a row would go to whoever happens to ask
--- when it is free.
+-- Waits until nobody else is numbering a document of the distributor. The numbers have no gaps, so a document gets its own only once the transaction
+-- before has ended. People get this lock in the order in which they have asked. The lock of a row would go to whoever happens to ask when it is free.
 create function private.await_number(distributor uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('number ' || distributor, 0)) $$;
 
@@ -529,6 +545,7 @@ begin
   return number;
 end $$;
 
+-- Trigger for documents: gives a new one its number, and notes when a document was signed, sent to the warehouse, handed over or voided.
 create function private.stamp_invoice() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -536,12 +553,14 @@ declare
 begin
   if tg_op = 'INSERT' then
     if current_setting('fieldhand.numbers', true) = 'last' then
+      -- The document has its id here until `private.number_paper` gives it a number, at the end of the request.
       new.document_no := new.id;
     else
-      -- The call before the number, as whoever raises all of its paper takes them.
+      -- The call is locked before the number, as in `rn_paper_raise`. In another order, two requests could wait for each other.
       perform from rn_visits where id = new.visit_id for no key update;
       perform private.await_number(new.distributor_id);
-      -- Only now is it certain that the id is new, and no number is spent on one that is not.
+      -- While this was waiting, the same document may have been saved by an earlier try. It's then refused by its primary key, and no number is spent
+      -- on it.
       perform from rn_invoices where id = new.id for key share;
       if found then return new; end if;
       new.document_no := private.next_number(new.distributor_id);
@@ -571,14 +590,15 @@ begin
 end $$;
 create trigger rn_invoices_20_stamp before insert or update on rn_invoices for each row execute function private.stamp_invoice();
 
--- A turned-in sheet keeps what it has counted as sold, whatever becomes of the paper.
+-- A turned-in sheet keeps what it has counted as sold, whatever becomes of the paper. `off_week`: the week whose sheet takes a void document off
+-- again. If only the signature was cleared, it is the week that has counted the document, and nothing is taken off.
 create function private.keep_sold() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   stands constant date := coalesce(old.claim_week, old.week_ending);
 begin
   if new.status <> 'void' and new.signed_at is not null then
-    -- Its week may have been turned in while the ink was missing.
+    -- The document is signed again. If its week was turned in without it meanwhile, a later sheet counts it.
     if old.off_week is null then new.claim_week := nullif(private.open_week(stands, new.account_id), new.week_ending); end if;
     new.off_week := null;
   elsif old.off_week is not null or old.signed_at is not null and private.is_told(stands, old.account_id) then
@@ -593,11 +613,12 @@ create trigger rn_invoices_26_sold before update on rn_invoices for each row
 
 -- What a document moves
 
+-- Trigger for a document that is deleted: its special orders go onto another document of its call, or wait again.
 create function private.release_invoice() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  -- Money taken on a draft goes with it. What had moved there from void paper was booked before, and goes back; what is older than the draft
-  -- was taken on submitted paper that had its id.
+  -- Money that was taken on a draft is deleted with it. A payment that had moved there from a void document was booked before, and goes back. A
+  -- payment that is older than the draft stays: it was taken on a submitted document that had the same id.
   if old.status = 'draft' then
     delete from rn_payments
     where invoice_id = old.id and distributor_id = old.distributor_id and moved_from is null and created_at >= old.created_at;
@@ -609,8 +630,8 @@ begin
 end $$;
 create trigger rn_invoices_30_release before delete on rn_invoices for each row execute function private.release_invoice();
 
--- What a place gives of a document, line by line: special orders come from where they lie. A number that only the accounting system knows would stand
--- beside the stock of the part, so such goods move under the catalogue's own.
+-- What a document moves in the stock, line by line. If only the accounting system knows a line's part number, the goods move under the catalog's own
+-- number. Otherwise they would have a stock of their own, beside that of the part.
 create function private.given_by(place uuid, document uuid) returns table (product_id uuid, part_no text, part text, qty numeric)
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -669,7 +690,8 @@ end $$;
 create trigger rn_invoices_40_stock after update on rn_invoices for each row
   when (old.status <> new.status) execute function private.move_stock();
 
--- A machine sold is the store's own from the handover on: one row per unit, written once however often the document is signed.
+-- Once a document is signed, the machines that it sells are the store's own: each gets a row in `rn_account_equipment`. If the document is signed
+-- again later, no more rows are written. If it is voided, its rows are deleted. Machines that are written off to a throw-away account get none.
 create function private.hand_over_machines() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -770,7 +792,8 @@ end $$;
 create trigger rn_invoices_55_specials after update on rn_invoices for each row
   when (old.status <> 'void' and new.status = 'void') execute function private.release_special_orders();
 
--- Without any paper left a stop where nothing was sold is over again, and every other call is still to be worked.
+-- Brings the status of a call up to date when one of its documents is made, deleted or moved to another call, or changes its own status. A call that
+-- has no documents left is complete if it was closed without a sale, and open otherwise.
 create function private.settle_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

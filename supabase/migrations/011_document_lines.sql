@@ -1,6 +1,7 @@
 -- The lines of documents, what they come to, and the money taken.
 
--- Lines. Halves of a cent go up, below zero too: devices reckon held paper the same way.
+-- The lines of documents. Amounts are rounded to the cent, and half a cent goes up, also below zero. Devices round in the same way when they make
+-- paper without signal.
 create table rn_invoice_lines (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -35,13 +36,16 @@ begin
     or (select drivers_see_prices from rn_distributor_settings where distributor_id = private.my_distributor()) is not false;
 end $$;
 
--- For logins that work no store. As subqueries in the rules these two would make the engine expect long work, and prepare for it, on every read.
+-- The signed documents that a store's login may read. Row rules call this function, because Postgres would expect a subquery to take long, and would
+-- prepare for that on every read.
 create function private.own_papers() returns setof uuid
 language plpgsql stable security definer parallel restricted set search_path = public, pg_temp as $$
 begin
   return query select id from rn_invoices where account_id = any (array (select * from private.own_accounts())) and status = 'signed';
 end $$;
 
+-- Whether a document was sent to the warehouse. Row rules call this function, because Postgres would expect a subquery to take long, and would
+-- prepare for that on every read.
 create function private.is_delivery(document uuid) returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -73,9 +77,12 @@ create policy changes on rn_invoice_lines for update using (distributor_id = (se
 create policy removes on rn_invoice_lines for delete using (
   distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()));
 
--- `open`: every line may change; `pulled`: somebody else has staged the goods; `issued`: the goods have left, and stay as they are when the ink is
--- cleared; `closed`: nothing changes. The lock makes a signature, a pull or an issue wait for the line that is being written, and the line for
--- them.
+-- What may still change on the lines of a document:
+--   open    everything
+--   pulled  somebody else has pulled the goods: notes and serial numbers. The warehouse can also lower quantities
+--   issued  the goods have left: notes and serial numbers, even after the signature was cleared
+--   closed  nothing
+-- The document is locked. So a signature, a pull or an issue waits for the line that is being written, and the line for them.
 create function private.state_of_lines(document uuid) returns text
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -171,8 +178,9 @@ create trigger rn_invoice_lines_40_short_insert after insert on rn_invoice_lines
 create trigger rn_invoice_lines_40_short_update after update on rn_invoice_lines
   for each row when ((old.qty, old.qty_asked) is distinct from (new.qty, new.qty_asked)) execute function private.count_short_pick();
 
--- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old; unless
--- it was read off another one of them meanwhile, and typed at the store's own card.
+-- A serial number that is typed or corrected on a document is corrected on the store's machine, too. This happens after the signature was cleared:
+-- the machine was handed over when the document was signed first, and signing again writes no other one. If a number that is new on the document
+-- stands at another of its machines already, somebody has typed it on the store's record meanwhile, and nothing changes.
 create function private.correct_serials() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -192,8 +200,8 @@ end $$;
 create trigger rn_invoice_lines_50_serials after update on rn_invoice_lines for each row
   when (old.serials is distinct from new.serials) execute function private.correct_serials();
 
--- What each document comes to, kept because reports add up tens of thousands of them. Apart from the document, which more people read than its
--- prices.
+-- What each document comes to. These sums are stored, because reports add up tens of thousands of documents. They have a table of their own, because
+-- more people may read a document than its prices.
 create table rn_invoice_totals (
   invoice_id uuid primary key references rn_invoices on delete cascade,
   distributor_id uuid not null references distributors,
@@ -204,7 +212,7 @@ create table rn_invoice_totals (
   qty numeric,
   lines integer not null default 0,
   unpriced integer not null default 0,
-  -- The document's: reports read some weeks of hundreds of thousands.
+  -- Copied from the document, so that reports can read the few weeks that they need out of hundreds of thousands of documents.
   week_ending date
 );
 create index on rn_invoice_totals (distributor_id, week_ending);
@@ -231,7 +239,8 @@ end $$;
 create trigger rn_invoices_42_totals after update on rn_invoices for each row
   when (old.week_ending is distinct from new.week_ending) execute function private.file_totals();
 
--- Added up by itself after the lock: only then does it see what somebody else has just written on the same document.
+-- Adds up the lines of each document that was written to. The rows with the sums are locked first, by a statement of their own. Otherwise a sum could
+-- miss lines that somebody else has just written on the same document.
 create function private.add_up() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -252,7 +261,7 @@ create trigger rn_invoice_lines_31_totals_update after update on rn_invoice_line
 create trigger rn_invoice_lines_31_totals_delete after delete on rn_invoice_lines referencing old table as written
   for each statement execute function private.add_up();
 
--- Each document with its store as that is called by now, in the territory that looks after it.
+-- Documents with their sums. `account_name` and `territory_id` are the store's present ones, and may have been others when the document was made.
 create view rn_invoice_summary with (security_invoker = true) as
 select i.id, i.distributor_id, i.account_id, coalesce((select a.territory_id from accounts a where a.id = i.account_id), i.territory_id) as territory_id,
   i.visit_id, i.raised_by, i.kind, i.status, i.document_no, i.doc_date, i.week_ending,
@@ -268,16 +277,16 @@ select i.id, i.distributor_id, i.account_id, coalesce((select a.territory_id fro
 from rn_invoices i
 left join rn_invoice_totals t on t.invoice_id = i.id;
 
--- Money received, against a document or on account. The payment of a document that is gone stays.
+-- Money received, for a document or on account. The payments of a submitted document stay when it's deleted.
 create table rn_payments (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
   account_id uuid not null references accounts on delete cascade,
   territory_id uuid,
   invoice_id uuid,
-  -- The void document that the money was taken on.
+  -- The document that the payment was moved from, because that one is void or deleted.
   moved_from uuid,
-  -- The payment that this one takes off again, whose week had been turned in.
+  -- The payment that this one takes off again, with an amount below zero: the money was not kept, but the week of that payment was turned in already.
   returns uuid unique,
   method text not null check (method in ('check', 'cash', 'card')),
   amount numeric(12,2) not null check (case when returns is null then amount > 0 else amount < 0 end),
@@ -304,27 +313,27 @@ begin
   return private.is_told(payment.week_ending, payment.account_id);
 end $$;
 
--- Waits for whoever is deleting it, and they for the payment.
+-- Whether a document belongs to a store. The document is locked, so that a payment for it waits if somebody is deleting it, and the other way round.
 create function private.is_paper_of(store uuid, document uuid) returns boolean
 language sql security definer set search_path = public, pg_temp as $$
   select exists (select from rn_invoices where id = document and account_id = store for key share) $$;
 
 create function private.guard_new_payment() returns trigger language plpgsql as $$
 begin
-  -- As with documents: the key's refusal tells a page that its first try landed.
+  -- A payment that is on file already is left to the primary key, whose error tells the page that its first try was saved.
   if exists (select from rn_payments where id = new.id) then return new; end if;
   perform private.work_store(new.account_id);
   new.moved_from := null;
   new.returns := null;
   new.created_at := clock_timestamp();
-  -- On the sheet of whoever calls on the store now, wherever its goods came from.
+  -- The payment goes onto the check-in sheet of the store's present territory, even if the goods came off another territory's van.
   new.territory_id := (select territory_id from accounts where id = new.account_id);
   -- Nobody has been given money on a day to come: the device's clock is fast.
   new.received_on := least(new.received_on, private.today(new.distributor_id));
   perform private.check_year(new.received_on, new.distributor_id);
   perform private.check(new.invoice_id is null or private.is_paper_of(new.account_id, new.invoice_id),
     'This payment names a document that its store does not have.');
-  -- A page that can't tell which day closes the week leaves it out.
+  -- A page sends no week as long as it doesn't know which weekday ends the week. A week that hasn't begun can't be right, either.
   if new.week_ending is null or not private.has_begun(new.week_ending, new.distributor_id) then
     new.week_ending := private.pay_week(new.received_on, new.distributor_id);
   end if;
@@ -339,15 +348,18 @@ create view rn_waiting_money with (security_invoker = true) as
 select p.*, i.document_no from rn_payments p join rn_invoices i on i.id = p.invoice_id
 where i.status = 'void' and not exists (select from rn_payments where returns = p.id);
 
--- Money that a signature leaves as it was taken: it came with earlier paper, or its week is turned in.
+-- Whether a payment stays as it is when its document is signed: it was taken on an earlier document, or its week is turned in and the login isn't an
+-- administrator's.
 create function private.is_booked(payment rn_payments) returns boolean language plpgsql stable as $$
 begin
   return payment.moved_from is not null or private.is_turned_in(payment) and not private.is_admin();
 end $$;
 
--- Money taken on a voided document moves to the one that replaces it, so that it counts once; that of a draft which goes along with a voided one
--- waits there. Paper that is signed anew, as a draft or after its ink was cleared, states its payment anew, and whoever states it answers for it.
--- A payment that is sent again as it stands is no change.
+-- What people may change on a payment. It may move from a void document to the one that replaces it, so that the money counts once. If a draft is
+-- deleted because another document of its call was voided, the draft's payment moves to the void document, and waits there. The amount, the way to
+-- pay, the reference and the notes may change while the document is a draft, or after its signature was cleared, until the goods are handed over. The
+-- person who changes them is then named as the one who has received the money. A payment that is sent again as it is changes nothing, and is
+-- accepted.
 create function private.guard_payment() returns trigger language plpgsql as $$
 declare
   becomes rn_payments := old;

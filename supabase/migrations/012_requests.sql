@@ -1,7 +1,7 @@
--- What waits for somebody's decision: special orders and days off here, changes of what is on file in the next file.
--- All of them are asked for, decided, taken back and withdrawn in the same way, which comes first.
+-- Requests, which wait for somebody's decision: special orders and days off in this file, changes of what is on file in the next one.
+-- All kinds are requested, decided, taken back and withdrawn in the same way. The functions for that come first.
 
--- What a request of any kind records. Each table takes these columns over.
+-- The columns that all tables of requests have. Each of these tables is made with `like private.request`.
 create table private.request (
   id uuid primary key default gen_random_uuid(),
   status text not null default 'requested' check (status in ('requested', 'approved', 'declined', 'fulfilled', 'revoked')),
@@ -19,8 +19,8 @@ create table private.request (
   updated_at timestamptz not null default now()
 );
 
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create function private.request_guard() returns trigger language plpgsql as $$
 declare
   capability text := tg_argv[0];
@@ -36,7 +36,7 @@ begin
   if not private.from_page() then return new; end if;
 
   if tg_op = 'INSERT' then
-    -- Nobody decides by asking.
+    -- A page can't make a request that is decided already.
     written := brought || '{approved_at,approved_by,declined_at,declined_by,decline_reason,revoked_at,revoked_by,revoke_reason,
       fulfilled_at,fulfilled_by,stock_order_id,loaded_at,van_id,invoiced_at,invoice_id,refused_at,kept}';
     return jsonb_populate_record(new, (select jsonb_object_agg(name, null::text) from unnest(written) name));
@@ -47,9 +47,9 @@ begin
   order by place limit 1;
 
   if act is null then
-    -- Whoever raises a document also marks the orders on it, which its lines have done already.
+    -- The database itself writes which document bills a special order. An update that tries to do so is no error, but changes nothing.
     if (sent -> 'invoice_id', sent -> 'invoiced_at') is distinct from (stored -> 'invoice_id', stored -> 'invoiced_at') then return old; end if;
-    -- Decided meanwhile, or nothing here can be corrected: no row comes back, and the page says so.
+    -- The request was decided meanwhile, or its kind can't be corrected. Then no row comes back, and the page says so.
     if old.status <> 'requested' or correctable = '{}' then return null; end if;
     written := correctable || seen;
   elsif act = 'revoked' then
@@ -72,13 +72,13 @@ begin
       end if;
     end if;
   end if;
-  -- Who decides sends along the `updated_at` of what they read: it may have been corrected since.
+  -- A decision brings the `updated_at` of the request as the person has read it, because somebody may have corrected it since.
   perform private.check(act is null or new.updated_at = old.updated_at,
     'This request has been changed since you read it. Look at it again, then decide.');
   return jsonb_populate_record(old, (select jsonb_object_agg(name, sent -> name) from unnest(written) name));
 end $$;
 
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create function private.request_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   me uuid := auth.uid();
@@ -87,7 +87,8 @@ begin
   if tg_op = 'INSERT' and sent ? 'account_name' then
     select territory_id, name into new.territory_id, new.account_name from accounts where id = new.account_id;
   end if;
-  -- Without a login the values given stand, and so does what was decided of a request that is written as two.
+  -- Without a login, the given values stay. So do those of a new row that has an approver already: it's the rest of a special order that was split
+  -- (`private.split_special_order`).
   if me is not null and (tg_op = 'UPDATE' or new.approved_by is null) then
     if tg_op = 'INSERT' then new.requested_at := now(); new.raised_by := me; new.updated_at := now(); end if;
     if new.approved_at is distinct from old.approved_at then new.approved_at := now(); new.approved_by := me; end if;
@@ -104,15 +105,17 @@ begin
   return new;
 end $$;
 
--- Makes a table one of requests: its guard and stamps, its row rules, the indexes that all of them need.
---   asked_for   'store' or 'territory': what the login has to reach
---   decided_by  the capability. Whoever sees a request may try to decide it: the guard says why not
---   correctable the columns to correct while it waits
---   brought     the columns that an approval brings along
---   final       why an approval is not taken back, where it is not
---   seen        the columns with what it changes, as whoever asks or approves has read that
---   colleagues  whoever works the store may withdraw a request, not the asker alone
---   asker, buyers, removes: what only special orders have, in whose name to ask and who else sees all of the distributor's
+-- Makes the table `request` a table of requests, with the triggers, row rules and indexes that all of these have.
+--   asked_for    'store' or 'territory': what a login has to reach for such a request
+--   decided_by   the capability that it takes to decide. Everybody who sees a request may try: `private.request_guard` says why not
+--   correctable  the columns that can be corrected while a request waits
+--   brought      the columns that an approval fills in
+--   final        why an approval can't be taken back; empty if it can
+--   seen         the columns with the values that a request replaces, as the person who requests or approves has read them
+--   colleagues   whether everybody who works the store may withdraw a request, and not only the person who has made it
+--   asker        only for special orders: in whose name one may be requested
+--   buyers       only for special orders: who else sees all requests of the distributor
+--   removes      the name of the row rule for withdrawing
 create procedure private.request_table(request text, asked_for text, decided_by text, correctable text default '{}', brought text default '{}',
   final text default '', seen text default '{}', colleagues boolean default false,
   asker text default 'requested_by = (select auth.uid())', buyers text default 'false', removes text default 'removes')
@@ -161,8 +164,9 @@ create table rn_special_orders (
   fulfilled_at timestamptz,
   fulfilled_by uuid,
   stock_order_id uuid references rn_stock_docs on delete set null,
-  -- On a load ticket since; and then on that van.
+  -- When the part was put on the load ticket of a van.
   loaded_at timestamptz,
+  -- The van that the part lies on, or that it was handed over from; else null.
   van_id uuid references rn_stock_locations on delete set null,
   invoiced_at timestamptz,
   invoice_id uuid references rn_invoices on delete set null,
@@ -191,6 +195,7 @@ create trigger rn_so_adjust_guard before update on rn_special_orders
   for each row when ((new.qty, new.needed_by, new.note) is distinct from (old.qty, old.needed_by, old.note))
   execute function private.special_order_asker();
 
+-- Trigger for special orders: notes whether a new one is only a test, and who has marked one as arrived (`fulfilled_by`), and when.
 create function private.special_order_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   if tg_op = 'INSERT' then
@@ -201,7 +206,7 @@ begin
     new.fulfilled_at := now();
     new.fulfilled_by := auth.uid();
   end if;
-  -- Without a warehouse it has come to the rep.
+  -- Without a warehouse in the books, a special order arrives on the rep's van.
   if new.fulfilled_at is distinct from old.fulfilled_at and new.van_id is null
     and not exists (select from rn_stock_locations where distributor_id = new.distributor_id and kind = 'warehouse' and active) then
     new.van_id := private.van_of(new.account_id);
@@ -230,19 +235,20 @@ create unique index rn_special_order_turndowns_one on rn_special_order_turndowns
 call private.request_table('rn_special_order_turndowns', 'store', 'approve_special_order',
   final => 'A turned-down special order stays closed. Raise a new request for the part.');
 
+-- Trigger for new requests to turn down a special order: refuses one if the goods have not arrived, and notes the order's store, part and quantity.
 create function private.turndown_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   turned_down rn_special_orders;
 begin
   select * into turned_down from rn_special_orders where id = new.special_order_id;
-  -- One on file is left to its key: that refusal tells the page that its first try landed.
+  -- A turn-down that is on file already is left to the primary key, whose error tells the page that its first try was saved.
   perform private.check(turned_down.status = 'fulfilled' and turned_down.refused_at is null
     or exists (select from rn_special_order_turndowns where id = new.id),
     'This special order has not arrived, so there is nothing to turn down.');
   new.account_id := turned_down.account_id;
   new.part_no := turned_down.part_no;
   new.qty := turned_down.qty;
-  -- Where the rep's word is enough, it is approved as it is written.
+  -- If the distributor leaves this decision to the rep, the turn-down is approved at once.
   if exists (select from rn_distributor_settings where distributor_id = new.distributor_id and special_order_turn_down = 'rep') then
     new.approved_at := now();
   end if;

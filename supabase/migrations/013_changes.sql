@@ -1,8 +1,9 @@
--- Requests that change what is on file once they are approved: incentives, terms, stores and their logins. Then one queue over all kinds.
--- Each says what it changes as that stood when it was asked for. An approval names what stands by then, and is refused when that has changed.
--- Taking an approval back gives back only what still stands as that approval left it. What was set since is named in `kept`.
+-- Requests that change what is on file once they are approved: incentives, token values, terms, stores and their logins. Then one list of all kinds.
+-- A request also has the values that it would replace. An approval sends them as the approver has read them, and is refused if they have changed.
+-- When an approval is taken back, only the values that nobody has set since are restored. `kept` names the others.
 
--- `since` names what an approver has read and somebody has set anew.
+-- Refuses an approval if a value that it replaces has changed since the approver has read it. `since` names these values (`private.set_since`), and
+-- is null if there are none.
 create function private.refuse_unseen(since text) returns void language plpgsql as $$
 begin
   perform private.check(since is null, 'What this would change has been set since you read it. Look at it again, then decide.');
@@ -25,6 +26,7 @@ create table rn_spiff_changes (
   new_tech numeric,
   new_alt numeric,
   note text,
+  -- If the approval was taken back: values that somebody had changed again since the approval, in words. They stay as they are.
   kept text
 );
 create index on rn_spiff_changes (account_id, status);
@@ -34,13 +36,15 @@ create unique index rn_spiff_changes_one_open on rn_spiff_changes (account_produ
 call private.request_table('rn_spiff_changes', 'store', 'approve_spiff_change', correctable => '{new_advisor,new_tech,new_alt}',
   seen => '{old_advisor,old_tech,old_alt}', colleagues => true);
 
--- Whoever approves reads which goods it is for, however their line is written.
+-- The part number that a request shows for a line of the shelf. It's the line's own number, unless that doesn't lead to the line's product. Then it's
+-- the product's number, so that the approver knows which goods the request is for.
 create function private.stands_for(line rn_account_products) returns text
 language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce((
     select part_no from rn_products
     where id = line.product_id and private.part_of(null, line.part_no, line.distributor_id) <> id::text), line.part_no) $$;
--- The request as it would be made now. A figure that was to stay as it was read is not asked for, and follows its line.
+-- Answers a request as it would be made now: with the present values as its old ones. If a request for other incentives has the same old and new
+-- figure for one of them, it doesn't change that incentive, so the new figure becomes the present one, too.
 create function private.as_it_stands(asked rn_spiff_changes) returns rn_spiff_changes
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -52,7 +56,8 @@ begin
   asked.old_advisor := line.advisor_incentive; asked.old_tech := line.tech_incentive; asked.old_alt := line.alt_incentive;
   return asked;
 end $$;
--- "advisor $2.00": what somebody has read of the figures to change, where others stand by now.
+-- Which of the values that a request would replace have changed since somebody has read them, with what they were then: "advisor $2.00". Null if none
+-- has. `read`: the request with the values as they were read; `stands`: with the present ones.
 create function private.set_since(read rn_spiff_changes, stands rn_spiff_changes) returns text language plpgsql stable as $$
 begin
   return private.joined(' · ',
@@ -100,7 +105,7 @@ create trigger rn_spiff_changes_15_corrected before update on rn_spiff_changes f
 create trigger rn_spiff_changes_30_shelf before update on rn_spiff_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.spiff_change_effect();
 
--- An open request goes with its line; a decided one stays as a record.
+-- When a line is taken off a shelf, an open request for other incentives on it is deleted, too. A decided one stays as a record.
 create function private.drop_open_spiff_changes() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   delete from rn_spiff_changes where account_product_id = old.id and status = 'requested';
@@ -129,6 +134,7 @@ create table rn_token_changes (
   old_value numeric,
   new_value numeric not null check (new_value >= 0),
   note text,
+  -- If the approval was taken back: values that somebody had changed again since the approval, in words. They stay as they are.
   kept text
 );
 create index on rn_token_changes (account_id, status);
@@ -158,10 +164,11 @@ create function private.token_change_stamp() returns trigger language plpgsql se
 begin
   return private.as_it_stands(new);
 end $$;
--- Of two values at once the second takes the place of the first in the rates and in the grid.
+-- Lets only one transaction at a time set what tokens are worth at a store. If two people do so at once, the second value replaces the first one
+-- everywhere: among the rates, and in the columns of the incentive grid.
 create function private.lock_tokens(store uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('tokens ' || store, 0)) $$;
--- What a token is worth at one store from now on. Null, and what the distributor pays everywhere, let the store follow the distributor.
+-- Sets what a token is worth at one store. If `worth` is null or the distributor's own value, the store follows the distributor.
 create function private.put_token_value(store accounts, token text, worth numeric) returns void language plpgsql as $$
 declare
   -- A technician hands back a mixed handful: the two colours of a pair are worth the same.
@@ -212,9 +219,10 @@ create trigger rn_token_changes_15_corrected before update on rn_token_changes
 create trigger rn_token_changes_30_rates before update on rn_token_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.token_change_effect();
 
--- Whoever may approve a value sets it outright. What somebody else has asked for is approved when it is that very value, and declined otherwise.
--- Answers `approved`, `set`, or `followed` when it is the distributor's own value. `p_seen` is what the person saw, the value in force and the one
--- that was asked for: where a colleague has put another one there since, nothing is written, and the answer is `changed`.
+-- Sets what a token is worth at a store, without a request, for a login that may approve such values. If a request for the token waits, it's approved
+-- if somebody else has asked for this very value, and declined otherwise. Answers `approved` or `set`, or `followed` if it's the distributor's own
+-- value, which the store then follows. `p_seen`: the value in force and the requested one, as the person has seen them. If a colleague has put yet
+-- another value there since, nothing is written, and the answer is `changed`.
 create function rn_token_set(p_account uuid, p_colour text, p_value numeric, p_seen numeric[] default null) returns text language plpgsql as $$
 declare
   ask rn_token_changes;
@@ -250,6 +258,7 @@ create table rn_term_changes (
   old_terms text,
   new_terms text not null,
   note text,
+  -- If the approval was taken back: values that somebody had changed again since the approval, in words. They stay as they are.
   kept text
 );
 create index on rn_term_changes (account_id, status);
@@ -298,6 +307,7 @@ create trigger rn_term_changes_30_settings before update on rn_term_changes
 
 -- New accounts: stores that a rep asks the distributor to open
 
+-- Requests for new stores. `settings` and `contacts`: what a store takes over once its request is approved.
 create table rn_account_requests (
   like private.request including all,
   distributor_id uuid not null references distributors,
@@ -326,20 +336,21 @@ end $$;
 create trigger rn_account_requests_15_approval before update on rn_account_requests
   for each row when (new.approved_at is distinct from old.approved_at) execute function private.account_request_approval();
 
--- The store takes the request's id, so nobody asks for one under the id of a store that is on file. A request that is sent once more is left to
--- its own key.
+-- A new store gets the id of its request. So a request with the id of an existing store is refused. If the request itself is on file already, it was
+-- sent again, and is left to its primary key.
 create function private.account_request_id() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.check(not exists (select from accounts where id = new.id) or exists (select from rn_account_requests where id = new.id),
     'An account is on file under this id already.');
-  -- Whoever approves it is told nothing of the prices.
+  -- The approver isn't shown which price list is requested. So a list that the person who asks may not choose is left out here.
   if not private.may_price_by(new.settings ->> 'price_list_id', new.territory_id) then new.settings := new.settings - 'price_list_id'; end if;
   return new;
 end $$;
 create trigger rn_account_requests_15_id before insert on rn_account_requests for each row execute function private.account_request_id();
 
--- Approves a new account and makes it, in one act: whoever comes second waits, and reads what the first has decided. `p_seen` is the
--- `updated_at` of what was read, `p_settings` and `p_contacts` are what the approver takes over of it. Sent again, it answers the same.
+-- Approves the request for a new store, and makes the store, in one act. If two people decide at once, the second one waits, and is told that the
+-- request has been decided. `p_seen`: the request's `updated_at`, as the approver has read it. `p_settings` and `p_contacts`: what the approver takes
+-- over from the request. If the same approval is sent again, it answers the same.
 create function rn_account_approve(p_id uuid, p_seen timestamptz, p_account_no text, p_settings jsonb, p_contacts jsonb) returns jsonb
 language plpgsql as $$
 declare
@@ -385,7 +396,8 @@ create table rn_login_requests (
   account_name text,
   name text,
   email text not null,
-  -- The approver's rights make the login, so nothing above a store's own roles may ever stand here.
+  -- The login is made with the approver's rights. So a request can only name the roles of a store: with any other, the person who requests it could
+  -- get a login with rights that they may not give.
   role text not null check (role in ('manager', 'advisor', 'parts')),
   note text,
   login_user_id uuid
@@ -396,8 +408,8 @@ create unique index rn_login_requests_one_open on rn_login_requests (account_id,
 call private.request_table('rn_login_requests', 'store', 'approve_login_request', brought => '{login_user_id}',
   final => 'A store login is removed under Users, not taken back here.');
 
--- An approval names the login: one that the store has, or one that holds nothing yet and becomes the store's by this very act. So it never
--- opens anything that somebody else has declined.
+-- Gives a new login to its store when the request for it is approved. The login was made just before, and opens nothing until it gets its profile
+-- here: somebody else may have declined the request meanwhile. An approval may also name a login that the store has already.
 create function private.login_request_approval() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   insert into profiles (id, email, name, role, distributor_id, territory_id, dealer_id)
@@ -422,7 +434,8 @@ create function private.money(amount numeric) returns text language sql immutabl
 create function private.figure_change(label text, was numeric, becomes numeric) returns text language sql immutable parallel safe as $$
   select case when was is distinct from becomes then label || ' ' || private.money(was) || ' → ' || private.money(becomes) end $$;
 
--- "advisor $3.00", where an approval changed the figure and somebody has set it anew since.
+-- For a figure that was changed from `was` to `became`, and has been changed again since: its name and the present figure (`stands`), such as
+-- "advisor $3.00". Else null.
 create function private.figure_kept(label text, was numeric, became numeric, stands numeric) returns text
 language sql immutable parallel safe as $$
   select case when was is distinct from became and stands is distinct from became then label || ' ' || private.money(stands) end $$;
@@ -431,7 +444,8 @@ language sql immutable parallel safe as $$
 create function private.joined(separator text, variadic pieces text[]) returns text language sql immutable parallel safe as $$
   select string_agg(btrim(piece), separator order by place) from unnest(pieces) with ordinality p (piece, place) where piece ~ '\S' $$;
 
--- `stands` is what an approval names: the values in force now. `since` names those that it was asked for, where they were others.
+-- All requests that wait for a decision, with what is asked for in words (`summary`). `stands`: the values that the request would replace, as they
+-- are now; an approval sends them along. `since`: what these values were when the request was made, in words, if they have changed.
 create view rn_open_requests with (security_invoker = true) as
 select id, 'special_order' as kind, distributor_id, territory_id, account_name,
        private.joined(' — ', trim_scale(qty) || ' × ' || part_no, description) as summary, needed_by, requested_at, requested_by, updated_at,

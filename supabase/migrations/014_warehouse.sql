@@ -95,7 +95,7 @@ language sql stable set search_path = public, pg_temp as $$
   left join private.product_of(n.part) p on p.part_no = n.part
   order by n.part $$;
 
--- Whole cases, and up to half a case in loose units.
+-- How many units of a part to load if `need` are needed. Where more than half a case would be loose units, that case is loaded whole.
 create function private.load_qty(need numeric, case_qty integer) returns numeric language sql immutable parallel safe as $$
   select case
     when case_qty >= 2 and need % case_qty > case_qty / 2.0 then ceil(need / case_qty) * case_qty
@@ -125,8 +125,9 @@ language sql stable set search_path = public, pg_temp as $$
   lateral (select committed + forecast - greatest(on_hand, 0) - coalesce(coming, 0) as need) n
   where need > 0 $$;
 
--- What was ordered last time, and what an order of the part usually comes to. Stores that a driver serves only fill in where nobody else
--- ever ordered it.
+-- For each part that these stores have ordered before: the last order of it, and how many orders (`n`) and units (`total`) there were. Stores to
+-- which drivers deliver don't count in these sums, and their last order is answered only if no other store has ordered the part: then `mine` is
+-- false.
 create function rn_load_previous(p_accounts uuid[]) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   with ordered as materialized (
@@ -149,9 +150,11 @@ language sql stable set search_path = public, pg_temp as $$
     'raw', part_no, 'qty', qty, 'when', visit_date, 'account_id', account_id, 'mine', mine, 'n', n, 'total', total) order by part), '[]')
   from ranked where nth = 1 $$;
 
--- The warehouse's queues. Its people read neither tickets nor documents of the territories, so these views run as their owner and test the
--- login themselves: first the rows it may have, behind a barrier, then what is worked out for those that are asked for.
+-- The warehouse's two lists: load tickets to pull, and deliveries. Their views also show what some warehouse people can't read by themselves,
+-- such as colleagues' names. So they run with their owner's rights, and `private.loads_to_pull` and `private.deliveries` check the login.
 
+-- The load tickets on the warehouse's list: those that wait, and those that were received in the last year. This view runs with its owner's rights,
+-- so it checks the login itself. The views built on it compute their columns only for the tickets that a request asks for.
 create view private.loads_to_pull with (security_barrier = true) as
 select * from rn_stock_docs
 where distributor_id = (select private.my_distributor()) and kind = 'load'
@@ -203,7 +206,7 @@ select l.invoice_id, l.id, l.sort, l.part_no, l.description, l.qty, l.qty_asked,
 from private.deliveries i
 join rn_invoice_lines l on l.invoice_id = i.id;
 
--- A write through such a view would pass the rules of the tables below it.
+-- These views run with their owner's rights, so a write through them would pass the row rules of their tables.
 revoke insert, update, delete on rn_pull_queue, rn_pull_queue_lines, rn_delivery_queue, rn_delivery_queue_lines from authenticated;
 
 -- Special orders on their way, from the shelf in the warehouse to the store
@@ -246,8 +249,8 @@ begin
   end loop;
 end $$;
 
--- Whether its goods are set aside in the warehouse: they have arrived, and neither a van nor the store has them. A delivery whose ink was cleared has
--- been made all the same.
+-- Whether the goods of a special order are set aside for its store in the warehouse: they have arrived, were not turned down, and neither a van nor
+-- the store has them yet. A delivery stays made (`delivered_at`) when its signature is cleared.
 create function private.is_set_aside(special rn_special_orders) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -262,7 +265,7 @@ begin
   return (select v.id from accounts a join rn_stock_locations v on v.territory_id = a.territory_id where a.id = store);
 end $$;
 
--- Stores that are marked for it are delivered to where the territory has drivers.
+-- Whether drivers deliver to a store what its rep sells there: the store is marked for that, and so is its territory (`rep_orders`).
 create function private.is_driven(store uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -271,7 +274,7 @@ begin
     where a.id = store and s.is_delivery and t.delivery_mode = 'rep_orders');
 end $$;
 
--- A driver brings what such a store has ordered straight from the warehouse, unless its rep has taken that over.
+-- Whether a driver brings a store its orders, straight from the warehouse. If the rep has taken that over on an open call, no driver does.
 create function private.is_driven_to(store uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -290,8 +293,9 @@ begin
       or (special.van_id is not null or special.loaded_at is null) and private.is_driven_to(special.account_id));
 end $$;
 
--- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper,
--- with all that was decided of it. Answers its id.
+-- Splits a special order of which only some units go on, for instance onto a van. The order keeps the `goes` units that do. The rest becomes an order
+-- of its own: approved like the first and lying in the same place, but on no load ticket and no document. Answers the new order's id, or null if
+-- there is no rest.
 create function private.split_special_order(special uuid, goes numeric) returns uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -306,7 +310,8 @@ begin
   return rest;
 end $$;
 
--- How much of each of these special orders a document's lines bring, the oldest first.
+-- How many units (`goes`) of each of these special orders the lines of a document bring. If there are too few for all, the orders that arrived first
+-- are filled first. `document` may also be a transfer between vans.
 create function private.brought(document uuid, specials uuid[]) returns table (id uuid, qty numeric, goes numeric)
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -324,8 +329,9 @@ begin
   ) o;
 end $$;
 
--- What is handed over serves the special orders on its lines, the oldest first. What is left of them waits for other paper of the store. Where a
--- store takes what it was about to turn down, only the rest is still turned down.
+-- Called when the goods of a document are handed over: its lines fill the special orders that are on it, those that arrived first before the others.
+-- What they don't fill comes off the document and waits for other paper of the store. If the store takes a special order that it was about to turn
+-- down, the request for that is deleted, or goes on for the rest.
 create function private.serve_special_orders(document uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -351,7 +357,7 @@ begin
   where status = 'requested' and special_order_id in (select id from rn_special_orders where invoice_id = document);
 end $$;
 
--- Special orders change vans with their goods, where that takes them to the one that serves their store.
+-- When a transfer between vans is received, the special orders among its goods are on the receiving van from then on, if that van serves their store.
 create function private.hand_special_orders_on() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -377,7 +383,8 @@ begin
   return exists (select from rn_stock_doc_lines l join rn_stock_docs d on d.id = l.stock_doc_id where l.special_order_id = special and d.status = 'draft');
 end $$;
 
--- Puts onto a ticket what is set aside for the stores of its van and rides on no other; or only this one.
+-- Puts special orders onto a load ticket: those that are set aside in the warehouse for the stores that the ticket's van serves, and that are on no
+-- other ticket. `only_this`: only this special order.
 create function private.load_special_orders(ticket rn_stock_docs, only_this uuid default null) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -386,7 +393,7 @@ begin
     from accounts a join rn_stock_locations v on v.territory_id = a.territory_id
     where v.id = ticket.location_id and a.id = o.account_id and o.status = 'fulfilled' and o.id = coalesce(only_this, o.id)
       and private.is_set_aside(o) and not private.is_driven_to(a.id)
-      -- Of the row itself: so the second of two tickets that are begun at once sees that the first one has it.
+      -- This asks the updated row, not the tickets: of two tickets that are begun at once, the second one then sees that the first has the order.
       and o.loaded_at is null
       and not exists (select from rn_invoices where id = o.invoice_id and status = 'ordered')
       and not exists (select from rn_special_order_turndowns t where t.special_order_id = o.id and t.status = 'requested')
@@ -394,7 +401,7 @@ begin
   )
   insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort, note, added_at, special_order_id)
   select r.distributor_id, ticket.id, p.id, coalesce(p.part_no, r.part_no), ceil(r.qty),
-         -- Last, also on a ticket that its rep is just writing.
+         -- These lines come last, even on a new ticket, whose other lines are written only later.
          (select coalesce(max(sort), 999) from rn_stock_doc_lines where stock_doc_id = ticket.id) + row_number() over (order by r.requested_at, r.id),
          'Special order for ' || r.store, case when ticket.created_at < now() then now() end, r.id
   from riding r left join rn_products p on p.id::text = private.part_of(r.product_id, r.part_no, r.distributor_id);
@@ -446,7 +453,8 @@ begin
   return null;
 end $$;
 
--- What a place holds of a part; null where it doesn't have it on its books.
+-- How many units of a part the warehouse or a van has. Null if nobody knows, because the part was never counted or put there. `part`: as
+-- `private.part_of` answers it.
 create function private.stock_of(place uuid, part text, distributor uuid) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -482,11 +490,12 @@ begin
          and private.count_after(i.pulled_at, warehouse, g.product_id, g.part_no, distributor) is null);
 end $$;
 
--- Whoever sets something aside waits for the others who do, and then sees what is left.
+-- Lets only one transaction at a time set aside goods in a distributor's warehouse. Otherwise two could set aside the same units.
 create function private.lock_shelf(distributor uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('shelf ' || distributor, 0)) $$;
 
--- Approved special orders that the warehouse can fill from its shelf need no supplier: the oldest have the first choice.
+-- Fills approved special orders from the warehouse's free stock, the oldest first, so that nobody has to buy them. An order is filled whole or not at
+-- all. Special orders that are on a stock order wait for that one.
 create function private.fill_from_shelf(distributor uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -529,8 +538,9 @@ create trigger rn_invoices_41_back after update on rn_invoices for each row
 
 -- The stock order
 
--- A territory's demand as the stock order adds it up: its builder reads neither calls nor plans, and parts that the van covers count as well. What
--- drivers deliver comes on top: no more of the van's stock is told then than its own calls use.
+-- What a territory's calls need of each part, for the stock order. It runs with its owner's rights, because not everybody who builds the order can
+-- read calls and planned calls. Parts of which the van has enough are answered, too: the page subtracts the van's stock (`on_hand`). Drivers take
+-- nothing from the van. So of a part that they deliver, `on_hand` is at most what the van's own calls need.
 create function rn_stock_order_suggest(p_territory uuid, p_from date, p_days integer, p_pct numeric) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -561,8 +571,9 @@ begin
       and (status = 'requested' or status = 'approved' and stock_order_id is null or private.is_set_aside(o)));
 end $$;
 
--- Writes an order with its lines and links the special orders that it buys for. Whoever sends it twice, for want of an answer, places one.
--- `p_waiting` are the orders that the person knows to be on their way: two people may be looking at the same needs.
+-- Places a stock order: writes it with its lines, and notes on the special orders `p_specials` that it buys their goods. Sent again after a lost
+-- answer, it places no second order. `p_waiting`: the stock orders that the person has seen waiting to arrive. If there is another one, this is
+-- refused, because somebody may just have ordered for the same needs.
 create function rn_stock_order_place(
   p_notes text, p_lines jsonb, p_specials uuid[], p_id uuid default gen_random_uuid(), p_waiting uuid[] default null) returns uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -580,7 +591,7 @@ begin
     from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)),
     'Nothing is on this order.');
 
-  -- Before any special order is taken: whoever fills others from the shelf waits for those.
+  -- This lock comes before those on special orders, as in `private.fill_from_shelf`. Otherwise two transactions could wait for each other.
   perform private.lock_shelf(mine);
   insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes, created_by)
   values (p_id, mine, warehouse, 'order', 'draft', p_notes, auth.uid()) on conflict (id) do nothing returning id into placed;
@@ -609,16 +620,18 @@ begin
   return placed;
 end $$;
 
--- What a receipt has answered, for whoever did not hear it.
+-- What `rn_stock_order_receive` has answered for each received stock order. If the answer was lost, the same person can ask for it again.
 create table private.stock_order_receipts (
   stock_doc_id uuid primary key references rn_stock_docs on delete cascade,
   received_by uuid not null,
   said jsonb not null
 );
 
--- Puts what arrived on the shelf, and the special orders among it onto the tickets of their vans, so that all three always agree.
--- Sent again by the same login it answers the same, with `otherwise` where other figures came along; without any it only asks, and
--- null says that the order still waits.
+-- Receives a stock order. In one step, what arrived goes into the warehouse's stock, and the special orders that were bought with it go onto the load
+-- tickets of their vans. Answers what arrived, and which special orders were loaded or skipped. Sent again by the same login, it changes nothing and
+-- answers the same; `otherwise` then tells whether other figures were sent.
+--   p_received  how many units of each line arrived. Without it, nothing is received: the answer is what this login has received before, or null
+--               while the order still waits
 create function rn_stock_order_receive(p_doc uuid, p_received jsonb default null) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -653,7 +666,7 @@ begin
   where stock_doc_id = doc.id;
   update rn_stock_docs set status = 'posted', posted_at = now() where id = doc.id;
 
-  -- Together with what lies free on the shelf.
+  -- `arrived`: for each part, how many units can fill special orders. These are the ones that arrived, and those that the warehouse had free before.
   perform private.lock_shelf(mine);
   select jsonb_object_agg(part, qty + greatest(0, private.free_stock(doc.location_id, part, mine))) into arrived
   from (
@@ -681,7 +694,7 @@ begin
     why := private.send_special_order(special.id);
     if why is null then loaded := loaded || said; else skipped := skipped || (said || jsonb_build_object('why', why)); end if;
   end loop;
-  -- Stock moves last: whoever posts a load holds its ticket by then, too.
+  -- Stock is moved last, after the load tickets were locked, as when a load is posted. Otherwise the two could wait for each other.
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
   select mine, doc.location_id, product_id, part_no, qty_received, 'purchase', doc.id, auth.uid()
   from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0 order by sort;

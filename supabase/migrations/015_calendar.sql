@@ -1,6 +1,7 @@
 -- The calendar of a territory: the calls planned on its stores, and notes on its days.
 
--- One planned call on a store. `rule_date` is the day of the store's series that it stands for, null when it was placed by hand.
+-- Planned calls at stores. `rule_date`: the day of the store's series of repeating calls that this call stands for, wherever it was moved since; null
+-- for a single call. `pinned`: somebody has put the call on its day by hand, so it stays even if the series wants none there.
 create table rn_planned_calls (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -26,7 +27,7 @@ begin
   return exists (select from accounts where id = store and distributor_id = private.my_distributor());
 end $$;
 
--- By the territory or by the store: calls of the past stay on the calendar that made them when a store moves on.
+-- A login reaches planned calls by territory or by store, because a store that moves leaves its past calls on the old territory's calendar.
 alter table rn_planned_calls enable row level security;
 create policy reach on rn_planned_calls
   using (distributor_id = (select private.my_distributor())
@@ -34,14 +35,14 @@ create policy reach on rn_planned_calls
   with check (private.check(distributor_id = (select private.my_distributor()) and private.is_our_store(account_id)
     and (territory_id = any ((select private.worked_territories())::uuid[]) or account_id in (select * from private.worked_accounts())),
     'This calendar is outside your reach.'));
--- A call is planned by who works the store: its day is taken then.
+-- Only people who work at a store plan calls there: a store can have only one planned call a day, so each new one takes its day.
 create policy own_stores on rn_planned_calls as restrictive for insert with check (private.check(
   territory_id = any ((select private.worked_territories())::uuid[]) and account_id in (select * from private.worked_accounts()),
   'This calendar is outside your reach.'));
 
 create function private.guard_planned_call() returns trigger language plpgsql as $$
 begin
-  -- A store that is just being moved takes along only what stands by then.
+  -- If the store is just being moved, this waits, and then takes the new territory. The move takes along only calls that were planned before it.
   if tg_op = 'INSERT' then
     perform private.enter_store(new.account_id);
     perform private.check(new.account_id = private.this_store(), 'This calendar is outside your reach.');
@@ -60,8 +61,8 @@ create trigger rn_planned_calls_10_guard before insert or update on rn_planned_c
 create trigger rn_planned_calls_10_login after insert or update on rn_planned_calls
   for each row execute function private.own_login('created_by');
 
--- A visit makes the call that was planned for its day, or the last one before it. One that was opened for goods that came in has not been made yet.
--- Where its day is put right, the call that it had made is due again.
+-- A visit marks the planned call of its day as done or, if there is none, the last one before. A visit that was opened for goods that came in does so
+-- only once somebody has worked on it (`visited_by`). If a visit's day or store is corrected, the call that it had marked is due again.
 create function private.make_planned_call() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -79,8 +80,8 @@ end $$;
 create trigger rn_visits_47_planned after insert or update of visit_date, account_id, visited_by on rn_visits for each row
   when (new.visited_by is not null) execute function private.make_planned_call();
 
--- A visit that is discarded has made no call: it is due as before, unless there was another visit before the store's next one. One that was merged
--- into another has made it together with that.
+-- When a visit is deleted, the planned call that it had marked as done is due again, unless another visit counts for it: the one that the deleted
+-- visit was merged into, or one that was made on the planned day or later, but before the store's next planned call.
 create function private.reopen_planned_call() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -98,11 +99,12 @@ end $$;
 create trigger rn_planned_calls_20_reopen before update of visit_id on rn_planned_calls for each row
   when (old.visit_id is not null and new.visit_id is null and new.status = 'done') execute function private.reopen_planned_call();
 
--- Gives a store's series another rhythm, or another day to run from, and its planned calls the days that come of it: whole, or not at all where the
--- series or one of the calls no longer stands as the page saw it. Answers which.
---   p_seen    how often and from which day the series ran there
---   p_gone    the calls that make room, as they stood there
---   p_calls   what stands in their place
+-- Changes how often a store is called on, or from which day on, together with its planned calls. Answers false, and changes nothing, if somebody has
+-- changed the series or one of these calls since the page read them, or if another call has taken one of the new days.
+--   p_seen    `call_frequency_weeks` and `call_anchor`, the day from which the series runs, as the page read them
+--   p_series  both as they are to be
+--   p_gone    the planned calls to delete, as the page read them
+--   p_calls   the planned calls to write in their place
 create function rn_series_change(p_account uuid, p_seen jsonb, p_series jsonb, p_gone jsonb, p_calls jsonb) returns boolean language plpgsql as $$
 declare
   seen constant rn_account_settings := jsonb_populate_record(null::rn_account_settings, p_seen);
@@ -112,7 +114,7 @@ begin
   perform private.work_store(p_account);
   insert into rn_account_settings (distributor_id, account_id) select distributor_id, id from accounts where id = p_account
   on conflict (account_id) do nothing;
-  -- A visit may be making one of them.
+  -- Waits for a visit that is just marking one of these calls as done.
   perform from rn_planned_calls where id = any (gone) order by id for update;
   perform from rn_account_settings where account_id = p_account and call_frequency_weeks is not distinct from seen.call_frequency_weeks
     and call_anchor is not distinct from seen.call_anchor for update;
@@ -133,8 +135,8 @@ begin
   return true;
 end $$;
 
--- Wherever a store gets its frequency back, the calls that stand on the days of its series are calls of that again: one that is moved then leaves its
--- day free, and nothing takes its place there.
+-- When a store without a call frequency gets one, single calls on the days of its series become calls of the series (`rule_date`). If one of them is
+-- moved later, the series puts no other call on its old day.
 create function private.rejoin_series() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

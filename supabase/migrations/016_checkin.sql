@@ -1,13 +1,14 @@
 -- The weekly check-in: a territory's sheet for one week ending, and its receipts.
 
--- A turned-in sheet closes the pay period that ends there. A closed period outlives its territory, so there is no key to it.
+-- The check-in sheets: one for each territory and week ending. A turned-in sheet closes the pay period that ends with its week. The period stays
+-- closed when the territory is deleted, so `territory_id` is no foreign key.
 create table rn_week_checkins (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
   territory_id uuid not null,
   week_ending date not null,
   ending_mileage numeric(10,1),
-  -- Until somebody types it, it follows the cash that is due.
+  -- Cash payouts that the rep claims back: "Rings" on the screen. While this is null, the page shows what is due; turning the sheet in writes it.
   exp_rings numeric(12,2),
   exp_auto numeric(12,2),
   exp_travel numeric(12,2),
@@ -16,18 +17,18 @@ create table rn_week_checkins (
   notes text,
   submitted_at timestamptz,
   submitted_by uuid,
-  -- Whoever looks at the sheet may not read who that is.
+  -- The name of `submitted_by`. Not everybody who reads the sheet may read that person's profile.
   submitted_name text,
-  -- The later week whose sheet was turned in for this one, too. These expenses count there, whatever is turned in or reopened since.
+  -- If a later week's sheet was turned in for this week, too: that week. It claims these expenses, even if this sheet is turned in or reopened since.
   claim_week date,
-  -- The first day that it was turned in for.
+  -- The first day that the sheet was turned in for. That may be several weeks before `week_ending`.
   covers_since date,
   updated_at timestamptz,
   unique (territory_id, week_ending)
 );
 create index on rn_week_checkins (distributor_id, week_ending);
 
--- Everybody who works reads the turned-in sheets: all of them together make the pay periods.
+-- All reps, managers and admins read every turned-in sheet, because the sheets of all territories together make the pay periods.
 alter table rn_week_checkins enable row level security;
 create policy reads on rn_week_checkins for select using (
   (select private.works()) and distributor_id = (select private.my_distributor())
@@ -41,8 +42,8 @@ create policy changes on rn_week_checkins for update
     distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
     'This territory''s sheet is not yours to fill in.'));
 
--- Trigger for rows of a territory that more people read than may change them: they are judged as they stand, too, and stay with their
--- territory. Its argument says whose they are.
+-- Trigger for tables whose rows more people can read than change. Only people who work in a row's territory may change the row, and nobody may give
+-- it to another territory. The trigger's argument is the sentence that others read.
 create function private.keep_territory() returns trigger language plpgsql as $$
 begin
   perform private.check(old.territory_id = any (private.worked_territories()) and new.territory_id = old.territory_id, tg_argv[0]);
@@ -50,7 +51,8 @@ begin
 end $$;
 create trigger rn_week_checkins_10_territory before update on rn_week_checkins
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s sheet is not yours to fill in.');
--- Every turned-in sheet closes a pay period for the whole distributor: one of a week to come would take all that is still open along.
+-- Checks the week of a check-in sheet: the week can't be changed, and must have begun before the sheet is turned in. Every turned-in sheet closes a
+-- pay period for the whole distributor, so one for a future week would also close all weeks before it that are still open.
 create function private.keep_week() returns trigger language plpgsql as $$
 declare
   same date;
@@ -60,12 +62,12 @@ begin
     perform private.check_year(new.week_ending, new.distributor_id);
     perform private.check(private.has_begun(new.week_ending, new.distributor_id),
       'The week ending ' || to_char(new.week_ending, 'MM/DD/YYYY') || ' has not begun, so there is nothing to turn in yet.');
-    -- Another day may have closed the weeks when it was begun.
+    -- The distributor's weeks may have ended on another weekday when this sheet was begun. So the weekdays of turned-in sheets are accepted, too.
     perform private.check(new.week_ending = private.pay_week(new.week_ending, new.distributor_id) or exists (
       select from rn_week_checkins
       where distributor_id = new.distributor_id and submitted_at is not null and extract(dow from week_ending) = extract(dow from new.week_ending)),
       'No week ends on ' || to_char(new.week_ending, 'MM/DD/YYYY') || '.');
-    -- What is filed up to three days later would leave that sheet for this one.
+    -- A sheet has what is filed up to three days after its week. So this one would take what stands on a turned-in sheet that ends so soon after it.
     same := (select min(week_ending) from rn_week_checkins
              where territory_id = new.territory_id and submitted_at is not null and covers_since <= new.week_ending
                and week_ending between new.week_ending + 1 and new.week_ending + 3);
@@ -89,7 +91,7 @@ end $$;
 create trigger rn_week_checkins_20_name before insert or update on rn_week_checkins
   for each row execute function private.name_submitter();
 
--- What a turned-in sheet has claimed for another week stays as it was then.
+-- Refuses to change the expenses of a check-in sheet if a later sheet that is turned in has claimed them.
 create function private.check_unclaimed(sheet rn_week_checkins) returns void language plpgsql as $$
 begin
   perform private.check(not exists (
@@ -108,6 +110,7 @@ end $$;
 create trigger rn_week_checkins_12_claim before insert or update on rn_week_checkins
   for each row when (private.from_page()) execute function private.keep_claim();
 
+-- The receipts on check-in sheets: the lines under "Misc".
 create table rn_week_checkin_items (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -129,7 +132,7 @@ create policy writes on rn_week_checkin_items
       select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.worked_territories())::uuid[])),
     'This territory''s sheet is not yours to fill in.'));
 
--- Waits for whoever turns the sheet in, or a later one for it.
+-- Refuses to change the receipts of a check-in sheet if a later sheet has claimed them. Waits while either sheet is being turned in.
 create function private.keep_claimed_item() returns trigger language plpgsql as $$
 declare
   sheet rn_week_checkins;
@@ -142,7 +145,8 @@ end $$;
 create trigger rn_week_checkin_items_10_claim before insert or update or delete on rn_week_checkin_items
   for each row when (private.from_page()) execute function private.keep_claimed_item();
 
--- Until which week a territory had turned in its sheets when a store left it. What the store did by then stays on these; the rest goes along.
+-- The territories that stores have left. `until`: the last week that the territory had turned in by then. What the store did up to that week stays on
+-- the old territory's check-in sheets, and the rest goes along to the new territory.
 create table private.left_territories (
   account_id uuid references accounts on delete cascade,
   until date,
@@ -162,7 +166,8 @@ language sql stable security definer set search_path = public, pg_temp as $$
   select l.* from private.left_territories l join accounts a on a.id = account_id
   where until >= day and distributor_id = private.my_distributor() and private.works() $$;
 
--- The territory on whose sheet a store's week stands. Some of it is filed three days off.
+-- The territory on whose check-in sheet a store's week stands: one that the store has left, if that had turned in the week by then, or else the
+-- territory that the store is on now. A sheet also has what is filed up to three days after its week.
 create function private.sheet_of(store uuid, week date) returns uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -170,7 +175,9 @@ begin
                   (select territory_id from accounts where id = store));
 end $$;
 
--- Whether that sheet is turned in. What is older than the first one stands on none.
+-- Whether a store's week is turned in: whether the territory on whose check-in sheet it stands (`private.sheet_of`) has turned in this week or a
+-- later one. A sheet also has what is filed up to three days after its week. False for anything older than the territory's first sheet, because that
+-- stands on none.
 create function private.is_told(week date, store uuid) returns boolean language plpgsql as $$
 declare
   place constant uuid := private.sheet_of(store, week);
@@ -178,8 +185,8 @@ begin
   return coalesce(week - 3 <= private.closed_until(place) and week >= (select min(covers_since) from rn_week_checkins where territory_id = place), false);
 end $$;
 
--- Documents with the week on whose check-in sheet they stand. What a turned-in sheet has counted stands there as it was and, where it is void since,
--- once more on the one that takes it off.
+-- Documents, each with the week on whose check-in sheet it stands (`week_ending`). Once a turned-in sheet has counted a document, it stays there as
+-- signed. If it was voided since, a second row takes it off again on a later sheet: there, `times` is -1.
 create view rn_sheet_documents with (security_invoker = true) as
 select id, distributor_id, account_id, visit_id, kind, case when off_week is null then status else 'signed' end as status, doc_date,
        sheet_week as week_ending, document_no, created_at, signed_at, signed_on_paper or off_week is not null as signed_on_paper, delivered_at,
@@ -196,16 +203,20 @@ select l.id, invoice_id, d.account_id, week_ending, part_no, description, produc
        incentive_amount * times as incentive_amount, amount * times as amount
 from rn_sheet_documents d join rn_invoice_lines l on l.invoice_id = d.id;
 
--- Payments with the document that they were made on: one check may settle those of several periods.
+-- Payments, each with the number of its document. A sheet may not have that document, because one check can pay for documents of several pay periods.
+-- `is_gone`: the document was deleted.
 create view rn_sheet_payments with (security_invoker = true) as
 select p.*, i.document_no, p.invoice_id is not null and i.id is null as is_gone from rn_payments p left join rn_invoices i on i.id = p.invoice_id;
 
--- What such a document was paid with before the week of its sheet.
+-- Payments that were made in an earlier week than the one on whose check-in sheet their document stands (`sheet_week`).
 create view rn_sheet_prepaid with (security_invoker = true) as
 select p.*, d.week_ending as sheet_week from rn_sheet_documents d join rn_payments p on p.invoice_id = d.id where p.week_ending < d.week_ending;
 
--- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since
--- those are priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
+-- All that is on check-in sheets for a period, in one answer: read page by page, it would take a hundred requests. Without `stores`, it covers all
+-- that the caller may read. `p_since` and `p_end` are the period's first and last day: agreements on machines are those of these days. All else that
+-- counts in the period may be filed under other days, from `p_from` to `p_to`. In `lines`, only OEM slips have their own lines, because these are
+-- priced one by one. Any other document has one line with its sums. Payouts are added up by store, week, method, pot (`payout_type`) and the sheet
+-- that has claimed them.
 create function private.checkin_period(p_from date, p_to date, p_since date, p_end date, stores uuid[] default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin

@@ -1,6 +1,7 @@
 -- What a store's people are paid: a run a week, a line a payment, the grid they are typed in, and what a token is worth.
 
--- Trigger that writes down where the row's store stands: `territory_id` and, on tables that have it, `account_name`.
+-- Trigger that notes the territory and the name of a new row's store, as far as the table has the columns `territory_id` and `account_name`. It
+-- refuses a store of another distributor.
 create function private.stamp_store() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -45,7 +46,7 @@ begin
 end $$;
 create trigger rn_spiff_runs_11_year before insert or update of week_ending on rn_spiff_runs
   for each row when (private.from_page()) execute function private.keep_run_year();
--- A run copied into another week brings its territory along.
+-- A new run notes the territory that its store is on. A copy that `rn_spiff_move` makes for another week keeps the territory of the first run.
 create trigger rn_spiff_runs_20_stamp before insert on rn_spiff_runs for each row
   when (new.territory_id is null) execute function private.stamp_store();
 create trigger rn_spiff_runs_20_touch before update on rn_spiff_runs for each row execute function private.touch();
@@ -66,16 +67,17 @@ create table rn_spiff_lines (
   funded_by text check (funded_by in ('account', 'oem')),
   colour text check (colour in ('black', 'platinum', 'orange', 'green', 'red', 'blue')),
   product_id uuid references rn_products on delete set null,
-  -- No key: a saved payment outlives the column that it was typed in.
+  -- The column (`rn_account_spiff_columns`) in which the payout was typed. No foreign key, because payouts stay when their column is deleted.
   column_id uuid,
   qty numeric,
   unit_value numeric,
   earned numeric(12, 2) not null default 0,
   paid numeric(12, 2) not null default 0,
-  -- On which week's check-in sheet it stands, where that is not its run's; and the turned-in sheet that has claimed it. What the bank pays is marked
-  -- with the week, too, in whose list it stood by then.
+  -- The week on whose check-in sheet the payout stands, if that isn't the week of its run.
   claim_week date,
+  -- The turned-in sheet that has claimed the payout.
   claimed_on uuid references rn_week_checkins on delete set null,
+  -- For payouts by the bank: the week in whose list the payout stood when its sheet was turned in.
   list_week date,
   created_at timestamptz not null default now()
 );
@@ -112,7 +114,8 @@ create trigger rn_spiff_lines_10_store
   for each row execute function private.spiff_line_store();
 create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each row execute function private.stamp_store();
 
--- What a sheet was turned in for is corrected by a payout of its own. Lines that go along with their run pass for the database's own doing.
+-- Payouts that a turned-in sheet has claimed can only be changed or deleted by admins. Others correct them with a further payout. Lines that the
+-- database deletes together with their run aren't checked by themselves, so the run is checked, too.
 create function private.keep_claimed_payouts() returns trigger language plpgsql as $$
 begin
   perform private.check(private.is_admin() or tg_table_name = 'rn_spiff_runs' and not exists (
@@ -126,7 +129,7 @@ create trigger rn_spiff_lines_10_claimed
 create trigger rn_spiff_runs_10_claimed before delete on rn_spiff_runs
   for each row when (private.from_page()) execute function private.keep_claimed_payouts();
 
--- Payouts with the week on whose check-in sheet they stand, and the one that they were paid in.
+-- Payouts, each with the week on whose check-in sheet it stands (`week_ending`), and the one that it was saved for (`paid_week`).
 create view rn_sheet_payouts with (security_invoker = true) as
 select l.id, r.account_id, r.week_ending, r.week_ending as paid_week, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid,
        claimed_on, list_week
@@ -139,12 +142,12 @@ from rn_spiff_lines l
 join rn_spiff_runs r on r.id = l.run_id
 where claim_week is not null;
 
--- What Rings come to on a turned-in sheet: the cash that it has claimed, less what the sheets say that it was turned in for.
+-- The amount for "Rings" on a turned-in sheet: the cash payouts that it has claimed, less the Rings of earlier weeks that it claims, too.
 create function private.rings_due(sheet rn_week_checkins) returns numeric language sql stable as $$
   select coalesce((select sum(paid) from rn_spiff_lines where claimed_on = sheet.id and method = 'cash'), 0)
     - coalesce((select sum(exp_rings) from rn_week_checkins where territory_id = sheet.territory_id and claim_week = sheet.week_ending), 0) $$;
 
--- The first day of a territory's first period. What is older stands on no sheet.
+-- The first day of a territory's first pay period. Anything older stands on no check-in sheet.
 create function private.periods_began(territory uuid) returns date language sql stable as $$
   select coalesce(s.periods_began_on, t.periods_began_on) from territories t left join rn_distributor_settings s using (distributor_id)
   where t.id = territory $$;
@@ -236,7 +239,8 @@ create trigger rn_week_checkins_30_cash_new after insert on rn_week_checkins
 create trigger rn_week_checkins_30_cash after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.claim_cash();
 
--- A store that moves leaves what its territory has turned in, and takes the rest along: its new one may have turned these weeks in already.
+-- When a store moves to another territory, what its old territory has turned in stays on that territory's check-in sheets. The store takes the rest
+-- along, onto open sheets: its new territory may have turned in the same weeks already.
 create function private.take_sheet_along() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -268,16 +272,16 @@ end $$;
 create trigger rn_accounts_30_sheet after update of territory_id on accounts
   for each row when (new.territory_id is distinct from old.territory_id) execute function private.take_sheet_along();
 
--- Who turns a sheet in or reopens it takes hold of its territory's weeks first: the sheets beside it change, too.
+-- Locks the weeks of a check-in sheet's territory. Turning in or reopening a sheet begins with this, because the other sheets there change, too.
 create function private.hold_weeks(sheet uuid) returns void language plpgsql as $$
 begin
   perform private.hold();
   perform pg_advisory_xact_lock(hashtextextended('cash ' || territory_id, 0)) from rn_week_checkins where id = sheet;
 end $$;
 
--- Turns a sheet in, and refuses where that would claim anything else than the person saw. Sent again, it changes nothing.
---   p_total  what all its expenses come to
---   p_cash   what is due for cash, whatever Rings say
+-- Turns in a check-in sheet. Refuses if the sheet would claim another sum than the person saw. Sent again, it changes nothing.
+--   p_total  all that the sheet claims: its expenses, and those of earlier weeks that are turned in with it
+--   p_cash   what is due for cash payouts (`private.rings_due`), whatever was typed for "Rings"
 create function rn_sheet_turn_in(p_sheet uuid, p_total numeric, p_cash numeric) returns void language plpgsql as $$
 declare
   sheet rn_week_checkins;
@@ -302,14 +306,15 @@ begin
     private.money(cash), private.money(p_cash)));
 end $$;
 
--- Reopens a sheet that was turned in at that moment. Turned in anew since, it stays as it is.
+-- Reopens a check-in sheet. `p_seen`: when it was turned in, as the person saw it. A sheet that was turned in again since stays as it is.
 create function rn_sheet_reopen(p_sheet uuid, p_seen timestamptz) returns void language plpgsql as $$
 begin
   perform private.hold_weeks(p_sheet);
   update rn_week_checkins set submitted_at = null, submitted_by = null, updated_at = now() where id = p_sheet and submitted_at = p_seen;
 end $$;
 
--- A person's row names the account that the money goes to. An admin clears test data, people before payouts.
+-- People who have been paid can't be deleted, because their row has the number of the account that the money goes to. Admins may delete them: they
+-- clear test data, and that deletes people before their payouts.
 create function private.keep_paid_person() returns trigger language plpgsql as $$
 begin
   perform private.check(private.is_admin() or not exists (select from rn_spiff_lines where employee_id = old.id),
@@ -319,8 +324,8 @@ end $$;
 create trigger rn_account_employees_10_paid before delete on rn_account_employees for each row
   when (private.from_page()) execute function private.keep_paid_person();
 
--- What a store's people were paid: from either pot, without what is handed over at the shelf, and the last week of each person. A year of a large
--- store is 60,000 lines, which no page reads to add them up.
+-- What each store's people have earned and been paid in all. `paid_spiff` and `paid_oem`: how much came from each of the two incentive pots, without
+-- cash. `people`: the last week in which each person was paid. The database adds this up, because a large store has 60,000 payouts a year.
 create view rn_spiff_pot with (security_invoker = true) as
 select account_id, sum(earned) as earned, sum(paid) as paid, sum(earned - paid) as owed, max(last_paid_on) as last_paid_on,
        sum(paid_spiff) as paid_spiff, sum(paid_oem) as paid_oem,
@@ -352,7 +357,7 @@ create table rn_spiff_rates (
 );
 create index on rn_spiff_rates (account_id);
 
--- The distributor's own values, those without a store, are read by whoever works there and written by no page.
+-- Rows without a store are the distributor's own values. Reps, sales managers and admins read them, and no page writes them.
 alter table rn_spiff_rates enable row level security;
 create policy reads on rn_spiff_rates for select using (distributor_id = (select private.my_distributor()) and (select private.works())
   and (account_id is null or account_id in (select * from private.worked_accounts())));
@@ -362,7 +367,7 @@ create policy store_workers on rn_spiff_rates using (account_id in (select * fro
 
 create function private.tk_rate_gate() returns trigger language plpgsql as $$
 begin
-  -- An admin removes a store with all that hangs on it.
+  -- Admins may delete values even without this right, because they delete stores with all that belongs to them.
   perform private.check(private.may('approve_spiff_change') or tg_op = 'DELETE' and private.is_admin(),
                         'What a token is worth changes only with the distributor''s approval.');
   return coalesce(new, old);
@@ -370,6 +375,7 @@ end $$;
 create trigger rn_tk_rate_gate before insert or update or delete on rn_spiff_rates for each row
   when (private.from_page()) execute function private.tk_rate_gate();
 
+-- The columns of a store's incentive grid. Each says what is counted there for advisors or technicians, and what they are paid for one (`rate`).
 create table rn_account_spiff_columns (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -387,7 +393,7 @@ create table rn_account_spiff_columns (
 );
 create index on rn_account_spiff_columns (account_id);
 create index on rn_account_spiff_columns (distributor_id);
--- Pages look for these two names in a refusal.
+-- The page finds the names of these two indexes in errors, and then says which column is on the grid already.
 create unique index rn_spiffcol_band_uniq on rn_account_spiff_columns (account_id, staff_group, payout_type, rate)
   where kind = 'incentive' and product_id is null;
 create unique index rn_spiffcol_prod_uniq on rn_account_spiff_columns (account_id, staff_group, product_id) where product_id is not null;
@@ -395,7 +401,8 @@ create unique index rn_spiffcol_prod_uniq on rn_account_spiff_columns (account_i
 alter table rn_account_spiff_columns enable row level security;
 call private.store_workers_write('rn_account_spiff_columns');
 
--- Whoever may not decide what a token is worth still builds the grid: its token columns take the value in force.
+-- People without the right to decide what a token is worth can still build the incentive grid: a new token column gets the value that holds now, and
+-- they can't change it.
 create function private.tk_col_gate() returns trigger language plpgsql as $$
 begin
   if private.may('approve_spiff_change') then return new; end if;
@@ -418,19 +425,20 @@ create trigger rn_tk_col_gate before insert or update on rn_account_spiff_column
 
 -- A week's payouts
 
--- Whoever writes what a store pays waits for those who are at it, and then sees what stands.
+-- Lets only one transaction at a time write a store's payouts, so that each sees what the one before has written.
 create function private.lock_payouts(store uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('payouts ' || store, 0)) $$;
 
--- Whether a run counts in a week. One that was filed while another day closed the week counts in the week that ends nearest.
+-- Whether a run that is filed under the week ending `filed` counts in the week ending `week`. These may differ by up to three days, because the weeks
+-- may have ended on another weekday when the run was filed.
 create function private.counts_in(filed date, week date) returns boolean language sql immutable as $$
   select filed between week - 3 and week + 3 $$;
 
 create function private.week_runs(store uuid, week date) returns setof rn_spiff_runs language sql stable as $$
   select * from rn_spiff_runs where account_id = store and private.counts_in(week_ending, week) order by created_at desc, id $$;
 
--- All that a store pays in a week: its runs, the newest first, and their lines; and, once its sheet is turned in, the week that claims what is still
--- paid in cash.
+-- A store's payouts for a week: its runs, the newest first, and their lines. `claim_week`: once the week's check-in sheet is turned in, the later
+-- week whose sheet gets the cash that is still paid for this one; null before.
 create function rn_spiff_week(p_account uuid, p_week date) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'claim_week', nullif(private.open_week(p_week, p_account), p_week),
@@ -438,14 +446,14 @@ create function rn_spiff_week(p_account uuid, p_week date) returns jsonb languag
     'lines', (select coalesce(jsonb_agg(l order by payee_name, id), '[]') from rn_spiff_lines l
               where run_id in (select id from private.week_runs(p_account, p_week)))) $$;
 
--- Saves a week of incentives: what its boxes held makes way for what they hold now, and every other line stays. Refuses where the week holds
--- anything else by now. Answers the week as it stands, and whether it was changed elsewhere (`moved`), so that nothing was written; then also
--- which of the lines that the boxes know stand in another week by now (`elsewhere`).
+-- Saves the payouts that the boxes for a store's incentives hold for a week. They replace those that were saved from these boxes before. Answers the
+-- week as it is now, as `rn_spiff_week` does. If somebody has changed the week or turned in its sheet since the page read it, nothing is saved: then
+-- `moved` is true, and `elsewhere` has the payouts of these boxes that are in another week now.
 --   p_run    `account_id`, `week_ending`, `run_date`, `basis`, `source_file`, `period_start`, `period_end`
 --   p_lines  what the boxes hold, under ids made on the device; none clears the week
---   p_seen   a list of ids for each state that the boxes may have left behind: the lines that they were drawn from and, for a save that got no
---            answer, those that it has sent
---   p_kept   lines of the week that were read and drawn into no box
+--   p_seen   what these boxes may have on file, as lists of ids: the payouts that the page has read and, for each save that got no answer, those that
+--            it sent
+--   p_kept   the week's other payouts that the page has read; they stay as they are
 create function rn_spiff_save(p_run jsonb, p_lines jsonb, p_seen jsonb default '[[]]', p_kept uuid[] default '{}') returns jsonb language plpgsql as $$
 declare
   sent constant rn_spiff_runs := jsonb_populate_record(null::rn_spiff_runs, p_run);
@@ -505,10 +513,11 @@ begin
   return rn_spiff_week(sent.account_id, sent.week_ending) || '{"moved": false}';
 end $$;
 
--- Moves payouts to another week: a whole run, or some of its lines, which join the run that the store has there. Refuses where the run is no longer
--- the one that the person saw; sent again, it changes nothing.
---   p_lines  what goes
---   p_stay   the run's other lines; without any, the run itself moves
+-- Moves payouts to another week: a whole run, or some of its lines, which join the run that the store has there. Refuses if somebody has changed the
+-- run since the person saw it. Sent again, it changes nothing.
+--   p_seen   the run's `updated_at`, as the person saw it
+--   p_lines  the lines that move
+--   p_stay   the run's other lines; if there are none, the run itself moves
 create function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
 declare
   store constant uuid := (select account_id from rn_spiff_runs where id = p_run);
@@ -545,7 +554,8 @@ begin
   update rn_spiff_runs set updated_at = now() where id in (p_run, there);
 end $$;
 
--- A week's payouts of all stores that the caller may read, with these, in one answer: each with whoever it goes to.
+-- A week's payouts, each with the person who gets it, and all stores that the caller may read, in one answer. `p_from` and `p_to`: the first and the
+-- last day under which payouts of the week are filed.
 create function rn_payouts(p_from date, p_to date) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin
@@ -559,7 +569,7 @@ begin
         select to_json(p) as person
         from (select account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob
               from rn_account_employees where id = l.employee_id) p) e on true
-      -- The bank's list goes by the week that was counted.
+      -- Cash counts in the week on whose check-in sheet it stands. The bank's list has all others in the week that they were saved for.
       where method = 'cash' and l.week_ending between p_from and p_to or method is distinct from 'cash' and paid_week between p_from and p_to
     )
     select json_build_object(

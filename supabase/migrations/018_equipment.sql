@@ -1,4 +1,5 @@
--- The machines at the stores, lent or owned, and their paper. Both outlive their store, so none has a key to it.
+-- The machines at the stores, lent to them or their own, and the paper for them: loan agreements and receipts. All of these outlive their store, so
+-- their `account_id` is no foreign key.
 
 -- The loan agreement's wording, a row for every wording that a state ever had.
 create table rn_equipment_terms (
@@ -39,7 +40,8 @@ create table rn_equipment_agreements (
   customer_no text,
   jurisdiction text not null,
   agreement_date date not null,
-  -- Under which day a check-in sheet has it: its own, unless that was turned in before.
+  -- The day that decides on which check-in sheet the agreement is: at first `agreement_date` or, if that was turned in already, the first day that
+  -- wasn't.
   sheet_date date not null,
   terms_id uuid references rn_equipment_terms on delete set null,
   terms_title text not null,
@@ -63,7 +65,8 @@ alter table rn_equipment_agreements enable row level security;
 call private.store_workers_write('rn_equipment_agreements', outlives => true);
 create policy admins_remove on rn_equipment_agreements as restrictive for delete using ((select private.is_admin()));
 
--- The receipt for machines collected on one day. Its signature columns are those of an agreement: one routine signs both.
+-- The receipt for machines that were collected from a store on one day. Its signature columns are those of `rn_equipment_agreements`, because
+-- `rn_equipment_sign` signs both.
 create table rn_equipment_returns (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -75,7 +78,8 @@ create table rn_equipment_returns (
   bill_to_postal_code text,
   customer_no text,
   return_date date not null,
-  -- Machines that stood on it when it was signed, and went onto another receipt after their return was undone.
+  -- Machines that were on this receipt when it was signed or printed, and went onto another one after their return was undone. Each is a whole row of
+  -- `rn_account_equipment`, as it was then.
   undone jsonb not null default '[]',
   collected_by uuid,
   created_by uuid,
@@ -97,7 +101,9 @@ alter table rn_equipment_returns enable row level security;
 call private.store_workers_write('rn_equipment_returns', outlives => true);
 create policy admins_remove on rn_equipment_returns as restrictive for delete using ((select private.is_admin()));
 
--- Ink is written once and comes off only as a whole; each clearing stays on record. Under ink nothing changes but when it was printed.
+-- Trigger for agreements and receipts on machines. A signature can't be changed, only taken off as a whole, and each clearing is recorded. As long as
+-- the paper is signed, nothing else on it can change, except `printed_at`. An agreement that was issued keeps its wording, its date and its party,
+-- even without a signature.
 create function private.equipment_ink_guard() returns trigger language plpgsql as $$
 declare
   was_inked constant boolean := old.signature is not null or old.signed_on_paper;
@@ -125,7 +131,7 @@ begin
     new.signature_cleared_by := auth.uid();
     new.signature_clears := old.signature_clears + 1;
     new.signed_at := null;
-    -- The next signing starts from the name and title of this one.
+    -- The signer's name and title stay. They are filled in when the paper is signed again.
     new.signed_name := old.signed_name;
     new.signed_title := old.signed_title;
     new.status := case when old.status in ('draft', 'signed') then 'issued' else old.status end;
@@ -160,7 +166,8 @@ create trigger rn_equipment_ink_guard before update on rn_equipment_returns for 
   when (private.from_page()) execute function private.equipment_ink_guard();
 
 create trigger rn_equipment_agreements_20_stamp before insert on rn_equipment_agreements for each row execute function private.stamp_store();
--- What a turned-in sheet has told of stays on it, whatever its date is corrected to.
+-- Trigger that sets `sheet_date`, the day that decides on which check-in sheet an agreement on machines is. An agreement on a sheet that was turned
+-- in stays there, even if its date is corrected afterwards.
 create function private.date_on_sheet() returns trigger language plpgsql as $$
 declare
   closed constant date := private.closed_for(new.account_id);
@@ -170,12 +177,12 @@ begin
 end $$;
 create trigger rn_equipment_sheet before insert or update of agreement_date on rn_equipment_agreements
   for each row execute function private.date_on_sheet();
--- A receipt has nothing to stamp, but its store has to stand with the distributor as well.
+-- A receipt has none of the columns that `private.stamp_store` fills. But the function also refuses a store of another distributor.
 create trigger rn_equipment_returns_20_stamp before insert on rn_equipment_returns for each row execute function private.stamp_store();
 create trigger rn_equipment_returns_10_login after insert or update on rn_equipment_returns for each row
   execute function private.own_login('collected_by', 'created_by');
 
--- One row a machine: five machines of one part are five rows.
+-- The machines that stores have or had, lent or their own. Each machine has a row: five machines of one part are five rows.
 create table rn_account_equipment (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -212,7 +219,8 @@ alter table rn_stock_moves add foreign key (equipment_id) references rn_account_
 alter table rn_account_equipment enable row level security;
 call private.store_workers_write('rn_account_equipment', outlives => true);
 
--- What outlives a store is read by the office alone. It would open to whoever makes another store with its id.
+-- Trigger that refuses a new store with the id of a deleted one, if that has left machines or their paper. These outlive a store, and only the office
+-- can read them then. If a new store had that id, others could, too.
 create function private.refuse_deleted_store() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -232,13 +240,15 @@ language sql stable security definer set search_path = public, pg_temp as $$
         union all select id, signature, signed_on_paper, printed_at from rn_equipment_returns) p
   where id = paper $$;
 
--- What somebody signs for: which machines there are, and how they went out or came back.
+-- A fingerprint of what a signature on an agreement or a receipt is given for: the machines on it, and how they went out or came back. Serial
+-- numbers, descriptions and notes don't count, because they may be corrected afterwards.
 create function private.machines_on(paper uuid) returns text
 language sql stable security definer set search_path = public, pg_temp as $$
   select md5(concat(jsonb_agg(to_jsonb(e) - '{serial_no,description,note,updated_at}'::text[] order by id)))
   from rn_account_equipment e where paper in (agreement_id, return_id) $$;
 
--- A machine joins paper of its own store before that has gone out. The paper is held until then: somebody may be signing it.
+-- Checks that a machine at `store` may go onto an agreement or a receipt (`papers`: the table that has it). The paper has to be this store's, and
+-- neither signed nor printed yet. It is locked until the machine is on it, because somebody may be signing it.
 create function private.join_paper(papers regclass, paper uuid, store uuid) returns void language plpgsql as $$
 declare
   held uuid;
@@ -250,24 +260,26 @@ begin
   perform private.check(state is null, format('This paper is %s already, so no machine can join it.', state));
 end $$;
 
--- A receipt still tells of a machine that goes onto another.
+-- Notes a machine in `undone` of its receipt, before the machine goes onto another one. The first receipt was signed or printed with this machine,
+-- and still has to list it.
 create function private.keep_on_paper(machine rn_account_equipment) returns void
 language sql security definer set search_path = public, pg_temp as $$
   update rn_equipment_returns set undone = undone || to_jsonb(machine) where id = machine.return_id $$;
 
 create function private.guard_machine() returns trigger language plpgsql as $$
 declare
-  -- What still changes of a machine that was signed for: its names, and how it comes back.
+  -- What can still change once a machine's agreement is signed or printed: its description, serial number and note, and how it comes back.
   free constant text[] := '{description,serial_no,note,return_id,removed_on,returned_condition,fittings_complete,fittings_missing,removed_note,updated_at}';
   agreement constant text := case when tg_op = 'UPDATE' then private.gone_out(old.agreement_id) end;
   receipt constant text := case when tg_op = 'UPDATE' then private.gone_out(old.return_id) end;
 begin
-  -- What it is and where it was placed decide what comes back to which van.
+  -- A machine keeps its part number, its store and its territory: they decide what comes back, and onto which van.
   if tg_op = 'UPDATE' then
     new.part_no := old.part_no; new.territory_id := old.territory_id;
     new.account_id := old.account_id; new.account_name := old.account_name;
   end if;
-  -- Whatever names a document as its sale goes when that document is voided, and keeps the machines really sold on it from being written.
+  -- Only `private.hand_over_machines` notes on which invoice a machine was sold. It deletes an invoice's machines when the invoice is voided, and
+  -- adds the sold ones only if the invoice has none yet. So a machine that a page had put on the invoice would be deleted, or keep the sold ones out.
   new.invoice_id := old.invoice_id;
   if agreement is not null then
     perform private.check(new.agreement_id is not distinct from old.agreement_id,
@@ -275,7 +287,7 @@ begin
     perform private.check(to_jsonb(new) - free = to_jsonb(old) - free,
       format('This machine is on a %s agreement, so its figures can no longer change.', agreement));
   end if;
-  -- One whose return was undone stands at the store again, and on its receipt until it comes back on another.
+  -- A machine whose return was undone is at the store again. It stays on its signed or printed receipt until it comes back on another one.
   if receipt is not null then
     if old.removed_on is null and new.return_id <> old.return_id then
       perform private.keep_on_paper(old);
@@ -298,7 +310,7 @@ end $$;
 create trigger rn_account_equipment_10_guard before insert or update on rn_account_equipment for each row
   when (private.from_page()) execute function private.guard_machine();
 
--- Paper that has gone out says by its machines what it listed.
+-- Trigger that keeps a machine from being deleted while it is on a signed or printed agreement or receipt: the paper is drawn from its machines.
 create function private.keep_listed_machine() returns trigger language plpgsql as $$
 begin
   perform private.check(private.gone_out(old.agreement_id) is null,
@@ -311,17 +323,19 @@ create trigger rn_account_equipment_10_delete before delete on rn_account_equipm
   when (private.from_page()) execute function private.keep_listed_machine();
 create trigger rn_account_equipment_20_stamp before insert on rn_account_equipment for each row execute function private.stamp_store();
 
--- What a machine cost is asked at every store, whatever lists its territory carries.
+-- Reps, sales managers and admins may read what machines cost on the distributor's price list for equipment, even if their territories have other
+-- price lists: they need the cost when they lend a machine.
 create policy machines on rn_price_list_items for select using (
   distributor_id = (select private.my_distributor()) and (select private.works())
   and price_list_id = (select s.equipment_price_list_id from rn_distributor_settings s where s.distributor_id = private.my_distributor())
   and product_id in (select id from rn_products where kind = 'equipment'));
 
--- What happens to machines happens as a whole: their rows, their paper and the ledger say the same at every moment. Each act takes ids made on
--- the device and changes nothing when it is sent again. It answers what the store's card shows next, with
---   `changed`  machines that stand otherwise than the person saw them: nothing was written
---   `stock`    the locations whose stock the machines left or joined
-
+-- Answers a store's machines, agreements and receipts, as the Equipment card shows them. After a change, `rn_equipment_place`,
+-- `rn_equipment_collect`, `rn_equipment_undo` and `rn_equipment_delete` answer the same, together with
+--   `changed`  machines that others have changed since the person saw them; if there are any, nothing was written
+--   `stock`    the stock locations that the machines left or joined
+-- Each of these functions writes machines, paper and stock movements together, or none of them. The ids come from the device, so a change that is
+-- sent again is made only once.
 create function rn_equipment(p_account uuid) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'machines', (
@@ -334,18 +348,20 @@ create function rn_equipment(p_account uuid) returns jsonb language sql stable a
 
 create function private.store_name(store uuid) returns text language sql stable as $$ select name from accounts where id = store $$;
 
--- Whoever does something to a store's machines waits for the others who do.
+-- Locks a store's machines until the end of the transaction, so that people who change them at the same moment take turns.
 create function private.lock_machines(store uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('machines ' || store, 0)) $$;
 
--- Machines that this login can't see would pass for gone.
+-- For functions that change a store's machines: locks them, and refuses a login that may not work at this store. To such a login, the machines would
+-- only seem to be gone.
 create function private.hold_machines(store uuid) returns void language plpgsql as $$
 begin
   perform private.work_store(store);
   perform private.lock_machines(store);
 end $$;
 
--- Writes a document of the ledger with a movement for each machine, in words that are read there.
+-- Books machines out of the stock location `place`, or into it: one stock document, with a movement for each machine. `act` decides the direction,
+-- and the words that people read there. `store`: the store's name.
 create function private.move_machines(act text, store text, machines uuid[], place uuid, day date default null,
   document uuid default gen_random_uuid())
 returns void language plpgsql as $$
@@ -367,7 +383,8 @@ begin
   from rn_account_equipment where id = any (machines);
 end $$;
 
--- Where the last act moved these machines, as far as it was under such a heading. An earlier one may have been the last to move them.
+-- The stock locations that these machines left or joined when they were last changed. `heading`: how the notes of that stock document begin. Without
+-- it, a change that is sent again could answer with a later movement of another kind.
 create function private.moved_at(machines uuid[], heading text) returns jsonb language sql stable as $$
   select coalesce(jsonb_agg(distinct jsonb_build_object('kind', l.kind, 'name', l.name)), '[]')
   from rn_account_equipment e
@@ -378,7 +395,8 @@ create function private.moved_at(machines uuid[], heading text) returns jsonb la
   join rn_stock_locations l on l.id = last.location_id
   where e.id = any (machines) $$;
 
--- Whom the paper is with. The machines are at the store's own address, whoever pays for it.
+-- Whom an agreement or a receipt is with, as columns of its row. This is the store with its own address, even if somebody else pays its bills: the
+-- machines are there.
 create function private.party(store uuid) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'distributor_id', a.distributor_id, 'account_id', a.id, 'customer_no', nullif(btrim(s.account_no), ''), 'bill_to_name', a.name,
@@ -386,7 +404,8 @@ create function private.party(store uuid) returns jsonb language sql stable as $
     'bill_to_state', nullif(upper(btrim(s.state)), ''), 'bill_to_postal_code', nullif(btrim(s.postal_code), ''))
   from accounts a left join rn_account_settings s on s.account_id = a.id where a.id = store $$;
 
--- An agreement keeps the wording that is in force where the store is.
+-- Makes a loan agreement with a store, in the wording that is in force in the store's state. `asked`: the agreement's `id` and `agreement_date`.
+-- Refuses if the state has no wording yet.
 create function private.raise_agreement(store uuid, asked jsonb) returns void language plpgsql as $$
 declare
   party constant jsonb := private.party(store);
@@ -399,11 +418,11 @@ begin
     'jurisdiction', state, 'terms_id', wording.id, 'terms_title', wording.title, 'terms_body', wording.body)));
 end $$;
 
--- Puts machines at a store: on loan, or the shop's own.
+-- Puts machines at a store: on loan, or the shop's own. `rn_equipment` explains the answer.
 --   p_machines   `id`, `part_no`, and whatever is known of each
 --   p_from       the location whose stock they leave; null for those that were there already
---   p_agreement  `id` and `agreement_date` of the agreement that they go out on
---   p_joining    machines that stand there without paper and come onto it
+--   p_agreement  `id` and `agreement_date` of the agreement that they go out on; null for none
+--   p_joining    machines that are on loan there without an agreement, and go onto this one
 create function rn_equipment_place(p_account uuid, p_machines jsonb, p_from uuid default null, p_agreement jsonb default null,
   p_joining uuid[] default '{}')
 returns jsonb language plpgsql as $$
@@ -435,9 +454,9 @@ begin
   return rn_equipment(p_account) || jsonb_build_object('changed', changed, 'stock', private.moved_at(machines, 'Placed at '));
 end $$;
 
--- Takes machines back from a store, each onto the van of the territory that lent it.
+-- Takes machines back from a store, each onto the van of the territory that lent it. `rn_equipment` explains the answer.
 --   p_machines  their `id`, and on a receipt how each one came back
---   p_receipt   the id of the receipt; null where nobody makes one out
+--   p_receipt   the id of the receipt; null if none is made
 create function rn_equipment_collect(p_account uuid, p_machines jsonb, p_on date, p_receipt uuid default null) returns jsonb language plpgsql as $$
 declare
   machines constant uuid[] := array(select (m ->> 'id')::uuid from jsonb_array_elements(p_machines) m);
@@ -454,7 +473,7 @@ begin
       where e.id = asked.id and account_id = p_account and ownership = 'loaned' and (removed_on is null or removed_on = p_on and p_receipt is null)));
     if changed <> '{}' then return rn_equipment(p_account) || jsonb_build_object('changed', changed, 'stock', '[]'::jsonb); end if;
 
-    -- A day to come was mistyped, and keeps nobody from bringing it back.
+    -- If a machine's `placed_on` is still to come, it was mistyped, and mustn't keep the machine from coming back.
     select * into early from rn_account_equipment where id = any (machines) and placed_on > p_on and placed_on <= current_date limit 1;
     perform private.check(early.id is null, format('%s went out on %s, so it can''t have come back before.', early.part_no, early.placed_on));
     leaving := array(
@@ -471,7 +490,7 @@ begin
       from jsonb_populate_recordset(null::rn_account_equipment, p_machines) m where e.id = m.id;
       get diagnostics written = row_count;
     end if;
-    -- What still stands at the store joins no van.
+    -- Row rules may have kept some machines from being marked as returned. Those must not be booked onto a van.
     perform private.check(written = cardinality(leaving), 'This login may not take these machines back.');
     for van in
       select l.id, array_agg(e.id order by array_position(leaving, e.id)) as machines
@@ -486,8 +505,9 @@ begin
   return rn_equipment(p_account) || jsonb_build_object('changed', changed, 'stock', private.moved_at(machines, 'Returned from '));
 end $$;
 
--- A machine did not come back after all: what its return brought onto a van is taken off again, and a receipt that has not gone out lists it no
--- more. `p_seen` is the day on which it was said to have come. Placed and returned comes to nothing, so the last movement tells, and not their sum.
+-- Undoes a machine's return: it is at the store after all. If the return brought it onto a van, it is taken off there. A receipt that is neither
+-- signed nor printed no longer lists it. `p_seen`: the day of the return that the person saw. `rn_equipment` explains the answer.
+-- Whether the machine is on a van shows in its last movement. The sum of its movements can't tell: lending and returning it come to 0.
 create function rn_equipment_undo(p_account uuid, p_machine uuid, p_seen date) returns jsonb language plpgsql as $$
 declare
   last rn_stock_moves;
@@ -506,9 +526,10 @@ begin
     'stock', private.moved_at(array[p_machine], 'Return undone at '));
 end $$;
 
--- Takes a machine off the register that was never at the store. What it took out of stock goes back first: afterwards nobody could tell which
--- movement was its own. That document has the machine's id, by which the act knows itself when it is sent again. A machine that was added
--- again after that has another one.
+-- Deletes a machine that was never at the store. `rn_equipment` explains the answer.
+-- First, the stock location that the machine came from gets it back: without the machine's row, nobody could tell which movement was its own. The
+-- stock document for that has the machine's id, so the answer is the same if the request is sent again. If a machine with this id was deleted before
+-- and added again, the document gets a new id.
 create function rn_equipment_delete(p_account uuid, p_machine uuid) returns jsonb language plpgsql as $$
 declare
   net numeric;
@@ -574,8 +595,8 @@ begin
   return rn_equipment(paper.account_id) || jsonb_build_object('signed', signed);
 end $$;
 
--- Puts a state's wording in force in place of the one that was seen (null for the first): in between no agreement could be raised there.
--- Answers false when another has come into force since; nothing was written then.
+-- Replaces the wording of a state's loan agreements by a new one, in one step: without a wording, no agreement could be made there. `p_seen`: the id
+-- of the wording that the person saw in force; null if there was none. Answers false, and writes nothing, if another one is in force by now.
 create function rn_equipment_word(p_wording jsonb, p_seen uuid) returns boolean language plpgsql as $$
 declare
   wording constant rn_equipment_terms := jsonb_populate_record(null::rn_equipment_terms, p_wording);

@@ -1,5 +1,5 @@
--- The purchases and sales of the years before this system, and what reports lay over them.
--- A tool with the service key loads the three history tables; pages only read them.
+-- What dealers bought and sold in the years before this system, and what people add to it in reports: corrected prices, and groups of dealers.
+-- A tool with the service key fills `rn_history_months`, `rn_history_products` and `rn_history_visits`. Pages only read them.
 
 create procedure private.reports_read(rows_of regclass) language plpgsql as $$
 begin
@@ -80,7 +80,8 @@ create index on rn_history_visits (dealer_name, visit_date);
 alter table rn_history_visits enable row level security;
 call private.reports_read('rn_history_visits');
 
--- A store takes its history along to another territory. What it is called by now the bundle says, whose version this raises, too.
+-- Trigger that takes a store's history along when the store goes to another territory. If only the store's name changes, the trigger still writes
+-- the rows of its history, as they were. This raises the history's version, so that devices read `rn_history_bundle` again, which has the name.
 create function private.carry_history() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -92,7 +93,8 @@ end $$;
 create trigger accounts_60_history after update of name, territory_id on accounts for each row
   when ((old.name, old.territory_id) is distinct from (new.name, new.territory_id)) execute function private.carry_history();
 
--- The version of each distributor's history: any change to what the bundle holds raises it. No login reads it.
+-- The version of each distributor's history of earlier years. Every write to `rn_history_months` or `rn_history_products` raises it. No login reads
+-- this table: pages ask `rn_history_version`.
 create table rn_history_loads (
   distributor_id uuid primary key references distributors,
   version bigint not null,
@@ -120,7 +122,8 @@ create trigger rn_history_products_30_changed after update on rn_history_product
 create trigger rn_history_products_30_gone after delete on rn_history_products referencing old table as touched
   execute function private.history_moved();
 
--- Which half of the business each store belongs to, by its type of account. One that has none is guessed at.
+-- Whether each store is a `dealership` or `independent`, by the name of its account type. Stores without a type are missing here: for them, reports
+-- take what the history of earlier years says, or guess.
 create function private.segments() returns table (account_id uuid, segment text)
 language sql stable security definer set search_path = public, pg_temp as $$
   select s.account_id, case when t.name ~* 'independent' then 'independent' else 'dealership' end
@@ -136,9 +139,12 @@ language sql stable security definer set search_path = public, pg_temp as $$
     (select string_agg(s.account_id || s.segment, ',' order by s.account_id) from private.segments() s)))
   from rn_history_loads l where l.distributor_id = private.my_distributor() $$;
 
--- The history that the caller may read, in two parts: the first is drawn while the second, many times as large, is on its way. `vm` is what each
--- dealer bought, with its facts as its last month has them, `rv` what it reported selling of each product in each year. Values by position, and
--- what a dealer has many of together: names on every row would multiply the megabytes. Last comes what its store is called by now.
+-- Answers one part of the history of earlier years, as far as the caller may read it. Pages draw the first part while the second, many times as
+-- large, is on its way.
+--   `vm`  what each dealer bought in each month; its manufacturer and its group are those of its last row
+--   `rv`  what each dealer reported selling, by year and product
+-- Each dealer is a list of values without names: repeated for every dealer and product, names would multiply the megabytes. The last value is what
+-- the dealer's store is called today.
 create function rn_history_bundle(p_part text) returns json language sql stable as $$
   select case p_part
     when 'vm' then (
@@ -159,7 +165,8 @@ create function rn_history_bundle(p_part text) returns json language sql stable 
         from rn_history_products group by territory_code, territory_id, dealer_name, account_id) d
       left join accounts a on a.id = d.account_id) end $$;
 
--- Sums whose rows a transaction has changed. They are added up as it ends: once, and while nobody has to wait for it long.
+-- The sums that a transaction has to add up anew, because it has changed their rows: `purchases` are in `private.purchase_years`, `shelf` in
+-- `rn_shelf_years`. The transaction does that at its end. So it adds up each sum only once, and others don't wait long for its locks.
 create table private.due_sums (
   by_transaction xid8 not null default pg_current_xact_id(),
   account_id uuid not null,
@@ -168,7 +175,8 @@ create table private.due_sums (
   primary key (by_transaction, account_id, year, what)
 );
 
--- The first one adds up all of them, each transaction in the same order: else two would wait for each other.
+-- Trigger that adds up a transaction's `private.due_sums` at its end. It runs for each row, but the first run adds up all of them. It does so in the
+-- same order in every transaction: otherwise two could wait for each other.
 create function private.add_up_due() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -178,7 +186,7 @@ begin
     with due as (delete from private.due_sums where by_transaction = new.by_transaction returning account_id, year, what)
     select * from due order by account_id, year, what
   loop
-    -- Whoever comes second sees what the first has written.
+    -- Two transactions may add up the same store's sums. The second waits here, and then sees what the first has written.
     perform pg_advisory_xact_lock(hashtextextended('sums ' || due.account_id, 0));
     if due.what = 'shelf' then
       perform private.keep_shelf(due.account_id, due.year);
@@ -191,9 +199,10 @@ end $$;
 create constraint trigger due_sums_add_up after insert on private.due_sums deferrable initially deferred
   for each row execute function private.add_up_due();
 
--- What each store bought in a year by documents of this system, after its last call in the history, so that no month counts twice: without the
--- incentive, month by month, and on how many documents; and the same with test documents. Kept, because no report could add up the documents of
--- many years in time.
+-- What each store bought in a year on this system's documents. Each list has a value for each month: how many documents there were, and what they
+-- cost without the incentive. `all_documents` and `all_cost` include test documents. Documents up to the store's last call in `rn_history_visits`
+-- don't count: those purchases are in the history of earlier years. The sums are kept, because no report could add up the documents of many years in
+-- time.
 create table private.purchase_years (
   account_id uuid not null,
   year integer not null,
@@ -204,15 +213,16 @@ create table private.purchase_years (
   primary key (account_id, year)
 );
 
--- Machines and promotions are none, nor is what hasn't been signed for and handed over.
+-- Whether a document is a purchase of products that was signed and handed over. Machines and promotions don't count.
 create function private.is_purchase(document rn_invoices) returns boolean language sql immutable parallel safe as $$
   select document.kind = 'product' and (document.product_kind is null or document.product_kind = 'product')
     and (document.signed_at is not null or document.signed_on_paper) and document.delivered_at is not null
     and document.status <> 'void' and document.voided_at is null $$;
 
+-- Adds up anew what a store bought in a year, month by month (`private.purchase_years`).
 create function private.keep_purchases(store uuid, in_year integer) returns void language plpgsql as $$
 declare
-  -- Most old calls name no store: it is known by its dealer's months.
+  -- The day of the store's last call in the history. Most of those calls name a dealer only: `rn_history_months` tells which dealer is this store.
   called date := (
     select max(visit_date) from (
       select max(visit_date) as visit_date from rn_history_visits where account_id = store
@@ -267,13 +277,15 @@ end $$;
 create trigger rn_invoice_totals_30_purchase after update on rn_invoice_totals for each row
   when (old.net_amount is distinct from new.net_amount) execute function private.purchase_priced();
 
--- With a store's old calls, or its dealer, moves the day from which its documents count.
+-- Trigger that has a store's `private.purchase_years` added up anew when its history of earlier years changes: the store's documents count from the
+-- day after its last call there.
 create function private.calls_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   stores uuid[];
 begin
-  -- A call may move while its dealer gets another store: the second of both has to see the first.
+  -- One transaction may change a dealer's calls while another one matches the dealer with a store. The second waits here, to see what the first has
+  -- written.
   perform pg_advisory_xact_lock(hashtextextended('history ' || d, 0)) from (select distinct distributor_id as d from touched order by 1) t;
   stores := array(
     select account_id from touched
@@ -298,8 +310,8 @@ begin
   end loop;
 end $$;
 
--- What each store in reach bought since its last call in the history: year by year, how many documents there were in each month and what they
--- come to.
+-- Answers what the stores in the caller's reach have bought on this system's documents since their last call in `rn_history_visits`: for each store
+-- and year, how many documents each month has, and what they cost. `p_with_test`: whether test documents count, too.
 create function rn_report_live_months(p_with_test boolean) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce(json_agg(json_build_array(territory_id, id, name, years, s.segment) order by name, id), '[]')
@@ -336,7 +348,7 @@ create table rn_history_price_adjust (
 create function private.dealers_read() returns table (territory_code text, dealer_name text) language sql stable as $$
   select distinct coalesce(territory_code, ''), dealer_name from rn_history_products $$;
 
--- With a dealer's sales go its corrections; working logins write them.
+-- Nobody reads or writes the corrected prices of a dealer whose sales they can't read. Only reps, sales managers and admins write them.
 alter table rn_history_price_adjust enable row level security;
 create policy reads on rn_history_price_adjust for select
   using ((coalesce(territory_code, ''), dealer_name) in (select * from private.dealers_read())
@@ -349,6 +361,7 @@ create policy workers_write on rn_history_price_adjust
 create trigger rn_history_price_adjust_10_login after insert or update on rn_history_price_adjust
   for each row execute function private.own_login('adjusted_by');
 
+-- Groups of dealers that people have put together for the reports. `members`: for each dealer, the territory's code, a "|", and the dealer's name.
 create table rn_report_groups (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,

@@ -2,7 +2,7 @@
 
 create extension if not exists btree_gist with schema extensions;
 
--- Customer-pay repair orders of a store, by ranges of days that never overlap.
+-- How many repairs a store's customers have paid for themselves (customer-pay repair orders), by ranges of days that never overlap.
 create table rn_shop_cpro (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -21,14 +21,15 @@ create policy own_store_adds on rn_shop_cpro for insert
                             'Only the store''s own login can change this.'));
 create policy own_store_removes on rn_shop_cpro for delete using (account_id = (select private.my_home_store()));
 
--- A figure that a store may set, or none. Looked at before it is written: the engine's own refusal shows the whole row.
+-- Refuses figures that are negative or infinite. They are checked before they are written, because Postgres's own refusal would show the store the
+-- whole row.
 create function private.check_figures(variadic figures numeric[]) returns void language plpgsql as $$
 begin
   perform private.check(not exists (select from unnest(figures) figure where figure < 0 or figure >= 'Infinity'),
     'A figure here is 0 or more.');
 end $$;
 
--- The home store of a store login; everybody else is told why nothing was saved.
+-- Answers the store that a store login belongs to. Refuses every other login, and says why nothing was saved.
 create function private.saving_store() returns uuid language plpgsql stable as $$
 declare
   store uuid := private.my_home_store();
@@ -37,7 +38,9 @@ begin
   return store;
 end $$;
 
--- Saves the count of one range, or clears it with null. Earlier counts keep their share of the days outside it.
+-- Saves how many customer-pay repair orders the store had in a range of days; null deletes the count. An earlier count that reaches beyond the range
+-- keeps its share for the days outside. Answers how many earlier counts were deleted (`removed`), and those that were shortened, as they were
+-- (`trimmed`).
 create function rn_shop_cpro_set(p_from date, p_to date, p_count integer) returns jsonb language plpgsql as $$
 declare
   store uuid := private.saving_store();
@@ -45,7 +48,7 @@ declare
   removed integer := 0;
   trimmed jsonb := '[]';
 begin
-  -- Two logins of one store at once: the second sees what the first has left.
+  -- Two people of one store may save at once: the second waits here, and then sees what the first has written.
   perform pg_advisory_xact_lock(hashtextextended(store::text, 0));
   for was in
     select * from rn_shop_cpro where account_id = store and from_date <= p_to and to_date >= p_from order by from_date
@@ -68,7 +71,7 @@ begin
   return jsonb_build_object('removed', removed, 'trimmed', trimmed);
 end $$;
 
--- What a store sets for itself. It stands apart from `rn_account_settings`, where any figure marks a store as set up.
+-- Settings that a store makes itself. They aren't in `rn_account_settings`, because any figure there marks the store as set up.
 create table rn_shop_settings (
   account_id uuid primary key references accounts on delete cascade,
   distributor_id uuid not null references distributors,
@@ -90,7 +93,8 @@ begin
   set labor_cost = excluded.labor_cost, updated_by = excluded.updated_by, updated_at = excluded.updated_at;
 end $$;
 
--- How each shelf line was priced, by the day from which it was. Rows outlive the line: sales of a part taken off the shelf keep their price.
+-- How each line of a store's shelf was priced, from `effective_from` until the line's next row. The rows stay when a part is taken off the shelf, so
+-- what it sold before keeps its price.
 create table rn_line_prices (
   account_id uuid not null references accounts on delete cascade,
   part_no text not null,
@@ -117,13 +121,14 @@ create table rn_line_prices (
 );
 alter table rn_line_prices enable row level security;
 
--- Whoever writes how a store's lines are priced takes turns there. Not by the store's row: acts share it, and two of them would wait for each other.
+-- Locks the prices of a store's shelf until the end of the transaction, so that people who change them take turns. The store's own row can't be the
+-- lock: other functions share a lock on it, and two of them would wait for each other.
 create function private.lock_prices(store uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('prices ' || store, 0)) $$;
 
--- Writes down how these lines are priced from today on, where that is news. The first row of a line holds for all the time before it, and
--- takes whatever else is changed on the day it was made. Callers take turns at the store: its shelf and its settings can be saved at the same
--- moment, and the second has to see what the first wrote.
+-- Notes in `rn_line_prices` how these lines are priced from today on, if that has changed. A line's first row also counts for all the time before,
+-- and takes up whatever else is changed on the day that it was made. Call `private.lock_prices` first: a store's shelf and its settings can be saved
+-- at the same moment, and the second save has to see what the first has written.
 create function private.keep_line_prices(lines uuid[]) returns void language plpgsql as $$
 declare
   line record;
@@ -148,12 +153,15 @@ begin
   end loop;
 end $$;
 
+-- Trigger for shelf lines: notes in `rn_line_prices` how each line is priced from today on. If a line gets another part number, its earlier prices
+-- get that number, too.
 create function private.shelf_priced() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.lock_prices(account_id) from (select distinct account_id from written order by 1) w;
   if tg_op = 'UPDATE' then
-    -- Looked for first: the plan for a few renamed lines, kept for a whole shelf, would compare each line with every other.
+    -- The update runs only if a part was renamed. Postgres keeps the plan that it made for a few lines: with that plan, the update would compare each
+    -- line of a whole shelf with every other.
     if exists (select id, part_no from written except select id, part_no from was) then
       update rn_line_prices p set part_no = n.part_no
       from was w join written n on n.id = w.id and n.part_no <> w.part_no
@@ -180,8 +188,8 @@ end $$;
 create trigger rn_account_settings_30_priced after insert or update of labor_rate, markup, price_list_id on rn_account_settings
   for each row execute function private.store_priced();
 
--- The shelf of one store with its pricing, for whoever works it and for its own logins. A working login whose territories do not carry the
--- store's price list gets no costs, and nothing that would tell them.
+-- Answers the shelf of one store with its prices, to all who may read the store. Reps and sales managers whose territories don't have the store's
+-- price list get no costs, nor any figure that would tell them.
 create function rn_my_account_lines(p_account uuid) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce(json_agg(line order by l.sort, l.id), '[]')
@@ -208,9 +216,11 @@ language sql stable security definer set search_path = public, pg_temp as $$
            f.retail_parts, f.markup_in_force, f.labor_rate_in_force, f.labor_charge, f.total_service, o.labor_cost as shop_labor_cost) line
   where s.id = p_account and s.id in (select * from private.my_accounts()) $$;
 
--- A store changes its own figures on one line of its shelf; null lets the line follow the account or the calculation again. `p_seen` names those
--- that were typed, with all that each may have read before: the rest stays, and where somebody else has put in another figure since, nothing is
--- written, and `others` answers it.
+-- Changes figures that a store sets itself on one line of its shelf. If a figure is null, the store's general setting or the calculated value counts
+-- again.
+--   p_effective_from  the first day that the change applies to; null for today
+--   p_seen            the figures that were typed, each with the values that the person may have seen there before; all others stay as they are
+-- If somebody else has changed a typed figure meanwhile, nothing is written, and `others` has the present values.
 create function rn_my_account_line_set(p_part_no text, p_additional_parts numeric, p_labor_rate numeric, p_labor_time numeric,
   p_labor_price numeric, p_retail_price numeric, p_effective_from date, p_seen jsonb default null) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -239,7 +249,8 @@ begin
   if others is not null then return jsonb_build_object('others', others); end if;
 
   if moved <> '{}' then
-    -- A mark keeps the figure that the rep had, however often the store changes it, and goes when that figure is back.
+    -- `shop_edits` marks each figure that the store has changed. The mark keeps the rep's figure (`from`), however often the store changes it, and
+    -- goes when that figure is back.
     for field in select jsonb_object_keys(moved) loop
       reps_figure := coalesce(edits -> field -> 'from', to_jsonb(line) -> field);
       edits := case when moved -> field = reps_figure then edits - field
@@ -264,8 +275,9 @@ begin
   return jsonb_build_object('changed', array(select jsonb_object_keys(moved)), 'edits', nullif(edits, '{}'), 'effective_from', day);
 end $$;
 
--- The lines of all calls on these stores, by the name that every spelling of a part shares. A count and what is put on the shelf until the
--- next one have the same `n`; 0 is what came before the first count.
+-- The lines of all calls on these stores, or only of those in one year (`in_year`): how much of each part was counted, and how much was put on the
+-- shelf. `part` is the name that all spellings of a part share. `n` numbers the counts of a part: a count has the same `n` as all that was put on the
+-- shelf from then until the next count. What came before the first count has 0.
 create function private.shelf_lines(accounts uuid[], in_year integer default null)
 returns table (account_id uuid, part text, part_no text, visit_id uuid, visit_date date, week_ending date, id uuid, counted numeric, put numeric, n bigint)
 language sql stable as $$
@@ -273,7 +285,7 @@ language sql stable as $$
     select v.account_id, l.part_no, l.visit_id, v.visit_date, v.week_ending, l.id, l.counted, coalesce(l.delivered, l.ordered, 0) as put
     from unnest(accounts) a
     join rn_visits v on v.account_id = a
-    -- Looked up call by call: the engine would rather go through the lines of all stores.
+    -- `offset 0` has Postgres look up the lines of each call. Otherwise it would read the lines of all stores.
     cross join lateral (select * from rn_visit_lines where visit_id = v.id offset 0) l
     where (in_year is null or v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31))
   ), spelling as materialized (
@@ -286,7 +298,9 @@ language sql stable as $$
          count(counted) over (partition by account_id, part order by visit_date, week_ending, id)
   from line join spelling using (part_no) $$;
 
--- What left the shelves of these stores between two counts of a part, and since its last count.
+-- What left the shelves of these stores: a row for each part and each time between two counts (`prev_date`, `visit_date`). `moved` was put on the
+-- shelf in that time, and `moved_now` by the call of the second count. After the last count, `visit_date` is null, and what was put on the shelf
+-- since then counts as sold.
 create function private.count_spans(accounts uuid[])
 returns table (account_id uuid, part text, written text, visit_id uuid, visit_date date, prev_date date, prev_counted numeric, counted numeric,
                moved numeric, moved_now numeric, sold numeric)
@@ -302,7 +316,8 @@ language sql stable as $$
   from span s
   left join span e on e.account_id = s.account_id and e.part = s.part and e.n = s.n + 1 $$;
 
--- The spans of one store, each priced as its line was on the span's last day. Who gets what is as for `rn_my_account_lines`.
+-- Answers what one store sold between two counts of each part (see `private.count_spans`), at the prices of the day before the second count. As in
+-- `rn_my_account_lines`, reps and sales managers whose territories don't have the price list get no costs.
 create function rn_my_account_spans(p_account uuid) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as (
@@ -310,7 +325,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
     from accounts a left join rn_distributor_settings d on d.distributor_id = a.distributor_id
     where a.id = p_account and a.id in (select * from private.my_accounts())
   ), priced as (
-    -- The spelling that the store's prices go by, the one on the shelf before any that it had earlier.
+    -- For each part, the spelling under which `rn_line_prices` has its prices: the one on the shelf or, if there is none, the latest.
     select distinct on (part) private.part_name(c.part_no, p.part_no) as part, p.part_no, l.id is not null as on_shelf
     from store s
     join rn_line_prices p on p.account_id = s.id
@@ -328,7 +343,8 @@ language sql stable security definer set search_path = public, pg_temp as $$
   cross join lateral (
     select not ((select private.is_store() or private.my_price_lists() is null) or p.price_list_id = any ((select private.my_price_lists())::uuid[]))
       as cost) hidden
-  -- Before the list had begun, its first price counts. A row without one, as an import makes that reads no prices, says nothing of its time.
+  -- The price that was in force on that day or, if the price list began later, its first one. Rows without a price don't count: an import that reads
+  -- no prices makes such rows.
   left join lateral (select i.price from rn_price_list_items i
                      where i.price_list_id = p.price_list_id and i.product_id = p.product_id and i.price is not null
                      order by i.effective_from > e.day, abs(i.effective_from - e.day) limit 1) c on not hidden.cost

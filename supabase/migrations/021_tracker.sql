@@ -1,4 +1,4 @@
--- The sales tracker: a territory's goals for the year, the weekly sales that no document here carries, and what sold off the shelves.
+-- The sales tracker: a territory's goals for each year, weekly sales that were typed or came from a workbook, and what sold off the shelves.
 
 create table rn_sales_plans (
   id uuid primary key default gen_random_uuid(),
@@ -21,7 +21,8 @@ create table rn_sales_plans (
 create index on rn_sales_plans (distributor_id);
 
 alter table rn_sales_plans enable row level security;
--- Whoever reads a plan or a week may try to change it: the test of the new values then says why not.
+-- Whoever can read a territory's goals may also try to change them: `with check` then says why that is refused. Otherwise, nothing would change, and
+-- nobody would be told.
 create policy workers on rn_sales_plans
   using (distributor_id = (select private.my_distributor())
     and ((select private.manages()) or territory_id = any ((select private.worked_territories())::uuid[])))
@@ -35,7 +36,8 @@ create policy removes on rn_sales_plans as restrictive for delete using (
 create trigger rn_sales_plans_10_territory before update on rn_sales_plans
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
 
--- What a year pays is the distributor admin's word. Everybody else's new year starts with the distributor's rates and keeps them.
+-- Trigger that lets only a distributor admin decide which bonuses a fiscal year pays. If somebody else sets up the year, it gets the distributor's
+-- usual rates. If somebody else changes it, the rates stay.
 create function private.plan_terms() returns trigger language plpgsql as $$
 declare
   usual rn_distributor_settings;
@@ -60,8 +62,9 @@ begin
 end $$;
 create trigger rn_plan_terms_guard before insert or update on rn_sales_plans for each row execute function private.plan_terms();
 
--- A week's sales pay a bonus in one year: each begins with the week after the one before it has ended. Another day may have closed the week when
--- either was set up. Asked once all that is saved together stands, because a longer year moves the next one on.
+-- Trigger that has each fiscal year of a territory begin with the week after the last week of the year before. So each week's sales pay a bonus in
+-- one year only. A difference of three days is let through, because weeks may have ended on another day when one of the years was set up. The trigger
+-- runs at the end of the transaction: if a year gets longer, the next one is moved in the same save.
 create function private.keep_years_apart() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -90,7 +93,8 @@ create table rn_sales_weeks (
   sales numeric(12, 2),
   oem_sales numeric(12, 2),
   source text not null check (source in ('typed', 'import')),
-  -- Whoever has typed over it since: the weeks before it are still counted in it.
+  -- Whether the week came from a workbook, even if somebody has typed other figures since. Weeks before it that are blank in the workbook are
+  -- included in its figures.
   from_workbook boolean not null default false,
   unique (territory_id, week_ending)
 );
@@ -107,7 +111,7 @@ create policy removes on rn_sales_weeks as restrictive for delete using (territo
 create trigger rn_sales_weeks_10_territory before update on rn_sales_weeks
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
 
--- A workbook never takes the place of what somebody typed, whenever that was.
+-- Trigger that keeps a week's typed figures when a workbook has others for that week.
 create function private.keep_typed_week() returns trigger language plpgsql as $$ begin return null; end $$;
 create trigger rn_sales_weeks_20_typed before update on rn_sales_weeks
   for each row when (old.source = 'typed' and new.source = 'import') execute function private.keep_typed_week();
@@ -119,7 +123,7 @@ begin
 end $$;
 create trigger rn_sales_weeks_21_workbook before insert or update on rn_sales_weeks for each row execute function private.keep_workbook();
 
--- A week that has neither figure is none: left standing as typed, it would keep a workbook out.
+-- Trigger that deletes a week without any figure. If it stayed as a typed week, it would keep out the figures of a workbook.
 create function private.drop_blank_week() returns trigger language plpgsql as $$
 begin
   delete from rn_sales_weeks where id = new.id;
@@ -128,10 +132,11 @@ end $$;
 create trigger rn_sales_weeks_30_blank after insert or update on rn_sales_weeks
   for each row when (new.sales is null and new.oem_sales is null) execute function private.drop_blank_week();
 
--- What the stores of a territory sold and how often they were called on, by the week that it was filed under, or those of every territory that the
--- caller may read. Stores that a territory throws away on stand apart, since nothing sold to them is revenue. `old_billed` and `old_net` are what
--- the Runsheets have as well, up to a store's last call there. Slips of the manufacturers' parts state no amounts: they come one by one, to be
--- priced.
+-- Answers what was billed to a territory's stores, and how often they were called on, by week. Without `p_territory`, it is for all territories that
+-- the caller may read. `waiting`: how many documents are still to be signed or handed over.
+-- Throw-away accounts are apart (`is_internal`), because what they are billed is no revenue. `old_billed` and `old_net` are the part of `billed` and
+-- `net` that the old runsheets have, too, up to the store's last call there. OEM slips state no amounts: `slips` lists each of them, and the page
+-- prices them.
 create function rn_tracker_weeks(p_from date, p_to date, p_territory uuid default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 declare
@@ -166,8 +171,9 @@ begin
                              'slips', (select coalesce(json_agg(document), '[]') from document where kind = 'oem')));
 end $$;
 
--- What each store's shelf sold and got in a calendar year, by the spelling of each part. Only what lies between two counts is known to have
--- sold; with fewer both are null. Kept, because a distributor's year is half a million lines.
+-- How many units of each part sold at a store in a calendar year (`sold`), and how many were put on its shelf (`restocked`), for each spelling of the
+-- part. Both are known only from the year's first count to its last one, and are null if there were fewer than two counts. The sums are kept, because
+-- a distributor's year is half a million lines.
 create table rn_shelf_years (
   account_id uuid not null,
   year integer not null,
@@ -228,7 +234,8 @@ create trigger rn_visit_lines_30_shelf_update after update on rn_visit_lines ref
 create trigger rn_visit_lines_30_shelf_delete after delete on rn_visit_lines referencing old table as written
   for each statement execute function private.lines_counted();
 
--- With its day a call changes places among the others, and a call that goes takes its lines along.
+-- Trigger that has a store's `rn_shelf_years` added up anew when one of its calls is deleted, or gets another day, week or store. The sums depend on
+-- the order of the calls.
 create function private.call_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -243,21 +250,24 @@ create trigger rn_visits_30_shelf_update after update of account_id, visit_date,
   execute function private.call_moved();
 create trigger rn_visits_30_shelf_delete after delete on rn_visits for each row execute function private.call_moved();
 
--- What each part is called that stores have on their shelves, or had in a year, by how it is written there.
+-- For each spelling of a part that is on the shelves of these stores, or was in that year: the name that all spellings of the part share (`part`).
 create function private.shelf_names(stores uuid[], in_year integer) returns table (part_no text, part text) language sql stable as $$
   select w.part_no, private.part_name(c.part_no, w.part_no)
   from (select part_no from rn_shelf_years where account_id = any (stores) and year = in_year
         union select part_no from rn_account_products where account_id = any (stores)) w
   left join private.product_of(w.part_no) c on true $$;
 
--- The same of one store, for a page that adds up its lines.
+-- The names of the parts on one store's shelf, by their spellings, as `private.shelf_names` has them. A page needs them to add up the lines of a
+-- part.
 create function rn_shelf_names(p_account uuid, p_year integer) returns json language sql stable as $$
   select coalesce(json_object_agg(part_no, part), '{}') from private.shelf_names(array[p_account], p_year) $$;
 
--- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach: added up by
--- territory and part, with how many shelves had it, and how many sold it without a price. One value, since the service cuts a list of rows.
--- Where a store has written one part in several ways, its lines are gone through: between two counts lies what was put there under either. A plan
--- kept for any list of stores would take a distributor's one by one.
+-- Answers how many units of each part left the shelves in a calendar year, and how many were put on them, added up by territory. Without
+-- `p_accounts`, it is for all stores that the caller may read, except throw-away accounts. `shelves`: how many shelves these sums come
+-- from; `unpriced`: how many of them sold the part without a price. The answer is one JSON value, because the service cuts long lists of rows short.
+-- If a store has several spellings of a part, `rn_shelf_years` has separate sums for them, although units may be counted under one spelling and put
+-- on the shelf under another. For such parts, the lines of the calls are read.
+-- `force_custom_plan`: a plan that Postgres keeps for any list of stores would look up a distributor's stores one by one.
 create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 declare

@@ -1,7 +1,9 @@
--- What lists show of each store, what the distributor's home page asks in one go, the clearing of test data, and the end of a store.
+-- What lists show of each store, what the distributor's home page asks in one go, the clearing of test data, and the deletion of a store.
 
--- How many calls and documents of each kind and status a store has, kept because lists and Home would else go through five years of them. `kind` is
--- `visit` or a document's own; `is_ordered` tells documents that were ever sent to the warehouse: so everybody counts what they may read.
+-- How many calls and documents a store has, by kind and status. Triggers keep these numbers, because lists and the home page would otherwise go
+-- through the calls and documents of five years. There may be several rows for one kind and status: only their sum is right.
+-- `kind` is `visit`, or the kind of the documents. `is_ordered`: whether the documents were ever sent to the warehouse. By this, the row rules let
+-- people count what they may read.
 create table rn_account_tallies (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
@@ -20,7 +22,8 @@ create policy reads on rn_account_tallies for select using (distributor_id = (se
   when 'own stores' then status = 'signed' and account_id in (select * from private.own_accounts())
   else is_ordered and (select private.makes_deliveries()) end);
 
--- Nobody waits here: who finds a row in somebody else's hands takes another one, or begins it. Only their sum means something.
+-- Adds `by` to the number of a store's calls or documents. If another transaction has locked the row, this one takes another row or makes one, so
+-- that nobody waits. Only the sum of these rows is right.
 create function private.tally(store uuid, of_kind text, in_status text, ordered boolean, by integer) returns void language plpgsql as $$
 begin
   update rn_account_tallies set n = n + by where id = (
@@ -52,7 +55,8 @@ begin
 end $$;
 create trigger rn_invoices_45_tally after insert or update or delete on rn_invoices for each row execute function private.tally_invoice();
 
--- A store's calls as far as a list goes: the latest dozen, beside which the next one is counted, and all that are open. `calls`: how many it has.
+-- The latest twelve calls of each store, and all open ones. Lists need no more, nor does the sheet of a call, which shows earlier calls beside its
+-- lines. `calls`: how many calls the store has in all.
 create view rn_recent_visits with (security_invoker = true) as
 select v.id, a.id as account_id, v.visit_date, v.week_ending, v.status, v.updated_at, v.unread, t.calls
 from accounts a
@@ -67,14 +71,15 @@ create view rn_retired_in_progress with (security_invoker = true) as
 select id, name, territory_id, distributor_id from accounts a
 where archived_at is not null and exists (select from rn_visits where account_id = a.id and status = 'open');
 
--- The figures of every territory, counted with the caller's rights, so that each login counts what it may read.
+-- Answers the figures of all territories for the distributor's home page. They are counted with the caller's rights, so everybody counts only what
+-- they may read.
 create function rn_home_rollup(p_week date, p_today date) returns jsonb language plpgsql stable as $$
 begin
   return jsonb_build_object(
     'sheets', (
       select coalesce(jsonb_agg(jsonb_build_object('territory_id', territory_id, 'submitted', submitted_at is not null)), '[]')
       from rn_week_checkins where week_ending = p_week),
-    -- Cash tokens are claimed back at the shelf and reach no bank.
+    -- What the bank pays out. Payouts in cash are left out, because reps hand them out at the store.
     'spiff_paid', (
       select coalesce(sum(l.paid), 0)
       from rn_spiff_lines l join rn_spiff_runs r on r.id = l.run_id
@@ -116,8 +121,10 @@ begin
         from rn_planned_calls group by territory_id) c));
 end $$;
 
--- Deletes documents of any status with the stock that they moved, in one transaction: a document alone would leave its sale counting against the
--- van. Nobody deletes a signature unseen: `p_signed` is how many of them were signed when somebody was asked. Answers how many there were.
+-- Deletes documents of any status, for an admin who clears test data. Their stock movements are deleted, too: otherwise the van would still lack what
+-- these documents have billed.
+-- `p_signed`: how many of the documents were signed when the person was asked. If there are more by now, it refuses, so that nobody deletes a
+-- signature unseen. Answers how many documents it has deleted.
 create function rn_purge_documents(p_ids uuid[], p_signed integer default null) returns integer
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -134,7 +141,8 @@ begin
   return cardinality(documents);
 end $$;
 
--- Calls and documents carry no key to their store. What is written while the store is deleted waits here, and is then refused.
+-- Trigger for new calls and documents, whose `account_id` is no foreign key. If their store is being deleted at this moment, they wait here, and are
+-- then refused.
 create function private.hold_store() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -145,8 +153,9 @@ end $$;
 create trigger rn_visits_05_store before insert on rn_visits for each row execute function private.hold_store();
 create trigger rn_invoices_05_store before insert on rn_invoices for each row execute function private.hold_store();
 
--- Whether a store is nothing but a copy of the one to keep: `alone` are the days of its calls that don't say the same there, line by line. Stores
--- that are called on the same days are no copies, and calls without a line prove nothing.
+-- Tells whether the store `p_id` is only a copy of `p_kept`, the store to keep. `alone`: the days of its calls that `p_kept` doesn't have just the
+-- same, line by line. `calls` and `kept`: how many calls the two have. Calls on the same days alone don't make a copy. If no call of `p_id` has a
+-- line, `calls` is 0, because such calls prove nothing.
 create function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language sql stable as $$
   with calls as materialized (
     select v.account_id, v.visit_date, l.lines, jsonb_build_array(v.visit_date, v.week_ending, coalesce(v.notes, ''), v.outcome_reason, l.lines) as says
@@ -165,8 +174,12 @@ create function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language s
       where p_kept = p_id or says not in (select says from calls where account_id = p_kept)), '[]'))
   from calls where account_id = p_id $$;
 
--- What somebody is shown before they retire or delete a store: how many rows of each table, what forbids that it goes (`committed`, `logins`, and
--- `needed`, which exists only there), and what is still open. `mark` changes with every write to any of these rows, a signature included.
+-- Answers what belongs to a store, for the person who is about to retire or delete it.
+--   `counts`  how many rows of the store each table has
+--   `open`    how much is still to be finished there
+--   `mark`    changes with every write to any of these rows, a signature included
+-- The store can't be deleted as long as it has documents that are neither drafts nor void (`committed`), people who can sign in (`logins`), or rows
+-- that would be lost with it (`needed`).
 create function rn_account_attached(p_id uuid) returns jsonb language plpgsql stable as $$
 declare
   name text;
@@ -192,9 +205,11 @@ begin
       'machines', (select count(*) from rn_account_equipment where account_id = p_id and ownership = 'loaned' and removed_on is null)));
 end $$;
 
--- Deletes a store with all that hangs on it, as long as nobody needs any of that. One with a history goes only as a copy, proven at this very moment:
--- otherwise the proof that failed comes back, and everything stands. What devices still hold of a copy goes to the one to keep. `p_seen` is the mark
--- of what somebody has agreed to delete: whatever came since stops it. Null when the store is gone, an earlier time included.
+-- Deletes a store with all that belongs to it, unless some of that is still needed. Answers null when the store is gone, also if it was deleted
+-- before.
+-- A store with calls or documents is deleted only as a copy of `p_copy_of`, the store to keep. `rn_account_copy` compares the two once more: if the
+-- store is no copy, that answer comes back, and nothing is deleted. What devices still hold for a deleted copy goes to the store that was kept.
+-- `p_seen`: the `mark` from `rn_account_attached` when the person agreed. If it has changed since, the store isn't deleted.
 create function rn_account_delete(p_id uuid, p_copy_of uuid default null, p_seen text default null) returns jsonb language plpgsql as $$
 declare
   step text;
@@ -202,7 +217,8 @@ declare
   has_history boolean;
 begin
   perform private.check(private.is_admin(), 'Only a distributor admin can delete an account.');
-  -- As acts take them. Two copies may be deleted for each other's sake at once.
+  -- Locks come in the same order as in all other functions. Both stores are locked at once, by their ids, because each may be deleted as a copy of
+  -- the other at the same moment.
   perform from accounts where id in (p_id, p_copy_of) order by id for update;
   perform private.lock_machines(p_id), private.lock_payouts(p_id);
   if not exists (select from accounts where id = p_id) then return null; end if;

@@ -1,5 +1,5 @@
--- No row names a row of another distributor. What a row belongs to, its row rules look at; every other key, and each to a territory, carries
--- the distributor as well. Tables of later migrations write theirs that way.
+-- No row may refer to a row of another distributor. A key that can't be null names what the row belongs to, and the row rules check that. All other
+-- foreign keys, and all to territories, get the distributor's id as a second column here. Later migrations write theirs in this way.
 do $$
 declare
   key record;

@@ -1,6 +1,6 @@
--- Every day lies on the calendars that people use, every figure is one that its column can mean, and no text is endless. A single one beyond breaks
--- the lists and sums of everybody who reads it: a request for the year 300000 would hide all others. And the id that a row was made with stays
--- its own: with another one it would take over what belongs to that.
+-- Limits for all tables: no days before 1900 or after 2200, no figures that make no sense in their column, and no endless texts. A single such value
+-- breaks lists and sums for all who read them: a request of the year 300000, for instance, would hide all others. And each row keeps the id that it
+-- was made with. With another one, it would take over what belongs to that id.
 
 create function private.in_words(name text) returns text language sql immutable as $$
   select upper(left(words, 1)) || substr(words, 2) from replace(replace(name, 'qty', 'quantity'), '_', ' ') words $$;
@@ -15,7 +15,8 @@ begin
   raise exception '% can''t hold that much. Shorten it.', private.in_words(name);
 end $$;
 
--- What a column may hold; of texts, pictures and lists how many bytes at most. Of several lines that fit the first counts.
+-- The lowest and the highest value that a column may have, by its type and name. For texts, ids and JSON, `highest` is a number of bytes, and
+-- `lowest` is null. If the column is a list, `type` is that of its elements. If several lines below fit, the first one counts.
 create function private.range_of(type regtype, name text, out lowest text, out highest text) language sql stable as $$
   select lowest, highest
   from (values
@@ -34,14 +35,15 @@ create function private.range_of(type regtype, name text, out lowest text, out h
     ('integer,numeric', '', '-999999999', '999999999'),
     ('text', '^(signature|logo_data)$', null, '1000000'),
     ('text', '^(terms_body|serials|members)$', null, '100000'),
-    -- What lists are sorted by and found by.
+    -- Names, numbers and the like. Lists are sorted and searched by them, so they have to be short.
     ('text', '(^|_)(name|no|short|email|code|title|label|key)$', null, '1000'),
     ('text', '', null, '20000'),
     ('uuid', '', null, '100000'),
     ('jsonb', '', null, '500000')) r (types, names, lowest, highest)
   where type = any (string_to_array(types, ',')::regtype[]) and name ~ names limit 1 $$;
 
--- The first of those in a JSON column: one day they are written into others.
+-- Answers the first number or day in a JSON value that no column may have; null if there is none. JSON is checked for such values, because it
+-- may be written into columns later, for instance when a request is approved.
 create function private.beyond(value jsonb) returns text language sql immutable parallel safe as $$
   select jsonb_path_query_first(value, '$.** ? (@.type() == "number" && (@ > 999999999999 || @ < -999999999999)
     || @.type() == "string" && @ like_regex "^[0-9]{4,}-[0-9]{2}-[0-9]{2}($|[T ])" && !(@ like_regex "^(19|2[01])[0-9]{2}-|^2200-"))') #>> '{}' $$;
@@ -52,7 +54,8 @@ begin
   return new;
 end $$;
 
--- Guards all columns of these tables. A migration that makes a table or a column calls it for that table; what older rows hold doesn't stop it.
+-- Sets the limits for all columns of these tables: impossible figures and days and endless texts are refused, and a row keeps its id. Call it in
+-- every migration that makes a table or a column. Older rows aren't checked, so they can't stop the migration.
 create procedure private.guard_figures(variadic tables regclass[]) language plpgsql as $$
 declare
   rows_of regclass;
@@ -88,7 +91,8 @@ end $$;
 
 do $$
 declare
-  -- Sums that triggers keep follow from rows which are guarded, and may well be larger than any of them.
+  -- `rn_invoice_totals` and `rn_shelf_years` are left out. Triggers add them up from rows that are guarded, and a sum may well be larger than any of
+  -- its rows.
   tables constant regclass[] := array(
     select oid from pg_class where relnamespace = 'public'::regnamespace and relkind = 'r' and relname not in ('rn_invoice_totals', 'rn_shelf_years'));
 begin

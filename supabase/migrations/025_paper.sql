@@ -1,18 +1,20 @@
--- What a rep's day turns on, each as one act: raising a call's paper, and a signature with its money and its handover.
--- Written whole or not at all, sent again without harm, and two people at once see each other. All ids are made on the device.
+-- Two acts: making a call's paper, and having it signed, with payment and handover. Each is written as a whole or not at all. It can be sent again
+-- without harm, because all ids are made on the device. People who do this at once take turns, so each sees what the others have written.
 set local check_function_bodies = off;
 
--- Whether an error comes again when the request does. Any other is left to the client, which sends the whole once more.
+-- Whether an error is a refusal: the same request would meet it again. Any other error, a deadlock for instance, is left to the client, which can
+-- send the whole request again. `state`: the error's SQLSTATE.
 create function private.is_refusal(state text) returns boolean language sql immutable parallel safe as $$
   select state !~ '^(40|53|54|55|57|58|XX)' $$;
 
--- Writes rows as pages do: the columns that they bring, no others. `known_by`: of a row that these tell to be on file they are written anew.
+-- Inserts rows from JSON into a table. Only the columns that they name are written; the others get their defaults, as if a page had sent the rows.
+-- `known_by`: the columns of a unique key. A row that is on file under the same key is updated.
 create function private.write_rows(into_table regclass, sent jsonb, known_by text default null) returns void language plpgsql as $$
 declare
   brought text[] := array(select distinct quote_ident(name) from jsonb_array_elements(sent) line, jsonb_object_keys(line) name);
 begin
   if brought = '{}' then return; end if;
-  -- What has waited on a device may name a product that was deleted meanwhile.
+  -- Rows that have waited on a device may name a product that was deleted meanwhile. They are written without it.
   if 'product_id' = any (brought) then
     sent := (
       select jsonb_agg(line || jsonb_build_object('product_id', (select id from rn_products where id = (line ->> 'product_id')::uuid)) order by nth)
@@ -25,7 +27,8 @@ end $$;
 
 -- The van
 
--- Unsigned paper is given by the van of its store's territory, signed paper by the one that it was signed for.
+-- The van that a document's goods come from. While the document isn't signed, that is the van of the store's territory. A signed document names the
+-- territory itself, because the store may be in another one by now.
 create function private.giving_van(document rn_invoices) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -35,7 +38,7 @@ begin
       else (select territory_id from accounts where id = document.account_id) end);
 end $$;
 
--- Whoever takes goods off a van waits for those who are at it, and then sees what is left.
+-- Locks a van until the transaction ends. Whoever takes goods off it, or counts it, waits for the others, and then sees what is left.
 create function private.lock_van(van uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('van ' || van, 0)) $$;
 
@@ -47,8 +50,11 @@ end $$;
 create trigger rn_invoices_25_van before update on rn_invoices for each row
   when (old.status = 'draft' and new.status = 'issued') execute function private.take_turns();
 
--- What the van lacks when these documents are submitted in this order: each line by all that is left of its part, however it is written. A van
--- or a part that nobody has counted has no opinion.
+-- What the van lacks if these documents are submitted in this order. Only drafts of invoices count. Answers
+--   short    the lines for which too little is left: `id`, `part`, and `by`, how many units are missing for this line and for those of the same part
+--            before it, however they write the part number. A part that was never counted or loaded there is never short
+--   allowed  how many units a line may lack
+--   stops    whether a line lacks more than that, and the distributor allows no stock below 0
 create function private.check_van(documents uuid[]) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp set plan_cache_mode = force_generic_plan as $$
 begin
@@ -66,7 +72,7 @@ begin
     ), on_hand as (
       select van, part, sum(s.qty) as qty
       from (select distinct van, part, own, names, distributor_id from line) l
-      -- The catalogue is asked only about numbers that may well be the same, and are not its own.
+      -- Looking up a number in the catalogue takes time. So that is only done for numbers that may mean the part, and differ from its own number.
       join private.stock s on s.location_id = van and s.name = any (names)
       where s.part_no = own or private.part_of(null, s.part_no, distributor_id) = part
       group by van, part having bool_or(s.known)
@@ -82,7 +88,7 @@ begin
     from rules left join short on true);
 end $$;
 
--- What stands
+-- Reading a document
 
 create function private.store_of(document uuid) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
@@ -132,10 +138,10 @@ begin
     from rn_invoices i where i.id = p_id);
 end $$;
 
--- Standing paper follows its call
+-- A call's existing paper follows its order
 
--- A part that isn't on a store's shelf costs what the store's list says. What is thrown away is worth that, too: by the account's own list, else by
--- the one that most stores of the territory have.
+-- The price list for parts that aren't on a store's shelf: the store's own. A throw-away account without a list gets the one that most stores of its
+-- territory have, because what is written off needs a value, too.
 create function private.value_list(store uuid) returns uuid language plpgsql stable as $$
 begin
   return (
@@ -152,7 +158,8 @@ begin
   return exists (select from rn_account_settings where account_id = store and internal_kind = 'writeoff');
 end $$;
 
--- Made a second time by consent: neither counted nor rewritten while older paper of its kind stands.
+-- Whether a document was made beside an older one of its kind, for the same goods, because the rep wanted both, and the older one isn't void. Such a
+-- document doesn't count as billing what the call orders, and saves never change it.
 create function private.is_again(document rn_invoices) returns boolean language plpgsql stable as $$
 begin
   return document.again and exists (
@@ -160,8 +167,10 @@ begin
       and (o.kind, coalesce(o.product_kind, 'product')) = (document.kind, coalesce(document.product_kind, 'product')));
 end $$;
 
--- What a call's paper bills, line by line, but for `free`, which is being written anew. Here and below each plan is kept: to plan anew for the ids
--- that are handed in takes longer than the work.
+-- What the documents of a call bill, line by line. Void documents don't count, nor does a document that was made beside an older one for the same
+-- goods (`private.is_again`). `free`: further documents that don't count, because they are being rewritten. `qty`: what was asked for,
+-- also if the warehouse had less. `back`: whether the goods come back.
+-- The plan is kept (`force_generic_plan`), because planning the query anew each time takes longer than running it.
 create function private.billed_on(call uuid, free uuid[]) returns table (document uuid, part_no text, sort integer, part text, back boolean, qty numeric)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 begin
@@ -170,7 +179,7 @@ begin
       i.kind = 'credit', abs(coalesce(l.qty_asked, l.qty))
     from rn_invoices i
     join rn_invoice_lines l on l.invoice_id = i.id
-    -- Billed under a number of its own, it is still the sheet's part.
+    -- Paper may bill a part under another number than the count sheet's. The call's line tells which part it is.
     left join rn_visit_lines v on v.id = l.visit_line_id
     where i.visit_id = call and i.status <> 'void' and i.id <> all (free) and not private.is_again(i);
 end $$;
@@ -219,7 +228,8 @@ begin
     where s.special or not u.awaited;
 end $$;
 
--- Who bought something did not leave without a sale, and who gave something back still waits for the credit.
+-- Whether the store has bought something on a call, or waits for the credit memo for goods that it gave back. Such a call can't be closed as one
+-- without a sale.
 create function private.has_bought(call uuid) returns boolean language plpgsql stable as $$
 begin
   return exists (select from rn_visit_lines where visit_id = call and ordered > 0) or exists (
@@ -228,7 +238,9 @@ begin
     select from private.owed(call) where qty < 0);
 end $$;
 
--- Brings a call to what its paper says, after whatever may have changed that. One without paper stays as its rep left it, unless some was taken off.
+-- Sets a call's status by its paper: complete once all of it is signed and the call owes nothing, otherwise open. To be called after every change
+-- that may matter to this. A call without paper keeps the status that its rep gave it. `was_taken_off`: the call may just have lost its last
+-- document. Without paper it is then open again, or complete if the rep had noted that nothing was sold.
 create function private.settle_call(call uuid, was_taken_off boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -246,7 +258,8 @@ begin
   where id = call and (status, outcome) is distinct from (says, visit.outcome);
 end $$;
 
--- Whoever asks for a part, withdraws that or declines it changes what its call owes.
+-- Trigger that sets a call's status anew when one of its special orders is requested, changed, declined, revoked or deleted, because this changes
+-- what the call owes.
 create function private.settle_request() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -264,8 +277,11 @@ create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
   qty numeric, unit_price numeric, unit_incentive numeric, note text);
 
--- What a call has still to bill, as paper has it, and under a kind that no paper has what is still to be asked for. What a line of paper takes from
--- a call is named above, here and in `take_over`; for paper that a device makes, in the page's `paper/build.ts`, too.
+-- What a call still owes, as lines for its documents. `kind` and `product_kind` tell which document bills a line; the kind `request` is for special
+-- orders that have still to be requested. `part_no` is the number for the document, `ordered_as` the one on the count sheet. `free`: documents that
+-- don't count as billing anything, because they are being rewritten.
+-- A new column also has to be added to `private.call_line`, to `private.take_over`, and to the page's `visit/paper/build.ts`, which makes paper on
+-- the device.
 create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line
 language plpgsql stable set plan_cache_mode = force_generic_plan as $$
 declare
@@ -292,8 +308,9 @@ begin
     order by l.sort, l.id;
 end $$;
 
--- Writes onto a document what its call has to bill. Answers the changes, and prices that are others by now: paper
--- keeps the one that it was raised at.
+-- Rewrites the lines of a document to what its call has to bill. `wanted`: what `private.order_of` answers; only the lines for this kind of document
+-- count. Answers `changes`, the parts with another quantity than before, and `prices`, the parts that cost something else by now. A line keeps the
+-- price that it was made with.
 create function private.take_over(document rn_invoices, wanted private.call_line[]) returns jsonb language plpgsql as $$
 declare
   answer jsonb;
@@ -309,13 +326,13 @@ begin
   ), pair as materialized (
     select * from own
     union all
-    -- Paper may name a line that a later save has replaced: then the same goods are the same line.
+    -- A document's line may name a line of the call that a later save has replaced. Then it belongs to the call's line for the same part.
     select nth, id
     from (select nth, part, row_number() over (partition by part order by nth) as of_part from line where nth not in (select nth from own)) l
     join (select id, part, row_number() over (partition by part order by sort) as of_part from there where id not in (select id from own)) t
       using (part, of_part)
   ), changed as (
-    -- Asked for anew: what an earlier pick was short of counts no more.
+    -- If another quantity is ordered now, it doesn't count any more that the warehouse had too little for the former one.
     update rn_invoice_lines l set visit_line_id = w.visit_line_id, note = w.note, qty = case when asks = w.qty then l.qty else w.qty end,
       qty_asked = case when asks = w.qty then l.qty_asked end, short_note = case when asks = w.qty then l.short_note end,
       unit_price = coalesce(l.unit_price, w.unit_price), unit_incentive = case when l.unit_price is null then w.unit_incentive else l.unit_incentive end
@@ -345,8 +362,8 @@ begin
   return answer;
 end $$;
 
--- Paper that bills nothing any more stays on file, its money is offered to the next, and whoever raised it is told. What was made just now, without
--- a number yet, leaves no trace.
+-- Withdraws a document that bills nothing any more. It becomes void, so money that was taken for it waits for the store's next invoice. The person
+-- who made it is told, unless that is the person who is saving now. A document that has no number yet was made in this very request, and is deleted.
 create function private.withdraw_paper(paper rn_invoices) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -357,14 +374,15 @@ begin
   end if;
 end $$;
 
--- Goods that are signed for twice: whoever raised the other paper hears of it, too, and the office, which has to settle it.
+-- Tells the people who made these documents, except for the one who is saving now, that the call's paper bills more than the call orders. If two of
+-- the documents bill the same goods, the office is told, too (`billed_twice`), and has to settle it.
 create function private.tell_others(documents uuid[]) returns void language sql security definer set search_path = public, pg_temp as $$
   update rn_invoices i set unread_by = case when raised_by <> auth.uid() then raised_by else unread_by end, billed_twice = exists (
     select from private.billed_on(visit_id, '{}') own join private.billed_on(visit_id, '{}') other using (part, back)
     where own.document = i.id and other.document <> i.id and other.document = any (documents))
   where id = any (documents) $$;
 
--- What a call orders no more it asks for no more, unless somebody has decided that already.
+-- Deletes a call's requests for special orders whose parts it doesn't order any more. Requests that somebody has decided stay.
 create function private.withdraw_requests(call uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -509,7 +527,9 @@ begin
   end if;
 end $$;
 
--- Asks for a part that no van carries, once for each call: what is ordered beyond joins a request that nobody has decided. Answers what became of it.
+-- Requests a special order for a call, and answers in words what became of it. If the call already has an undecided or approved request for the part,
+-- only units that are still missing are requested. They are added to that request if it is undecided and the person's own; otherwise they get a
+-- request of their own.
 create function private.ask_for(asked rn_special_orders) returns text language plpgsql as $$
 declare
   its_part constant text := private.part_of(asked.product_id, asked.part_no, asked.distributor_id);
@@ -527,7 +547,7 @@ begin
     asked.qty := more;
     if stands.status = 'requested' and auth.uid() in (stands.requested_by, stands.raised_by) then
       update rn_special_orders set qty = qty + more where id = stands.id;
-      -- Else it has just been decided.
+      -- If the request wasn't found, somebody has just decided it.
       if found then return 'requested'; end if;
     end if;
   end if;
@@ -540,8 +560,9 @@ exception when others then
   return 'NOT REQUESTED — ' || sqlerrm;
 end $$;
 
--- A finished call is only looked at, but what the van lacked comes off its order. One that somebody has saved since is answered as
--- `rn_visit_save` answers it.
+-- Records lost sales on a finished call: what the van lacked comes off its order. Nothing else is saved, because the sheet of such a call is
+-- read-only. `lost`: the `lines` with lost sales, and `seen`, the call's `updated_at` when the page read it. If somebody has saved the call since,
+-- nothing is written, and `newer` has the lines on file, as in the answer of `rn_visit_save`.
 create function private.lose_sales(call uuid, lost jsonb) returns jsonb language plpgsql as $$
 declare
   stands rn_visits;
@@ -559,8 +580,8 @@ begin
   return jsonb_build_object('visit', stands, 'newer', null);
 end $$;
 
--- Numbers the documents that were made, at the very end and in their order: so others wait for a number and not for all of this press. Until then
--- a document has its id in the number's place, and so has the answer.
+-- Gives new documents their numbers, in their order, and answers `answer` with these numbers. Until then, a document has its id in place of a number.
+-- This is the last step of a request: numbers have no gaps, so everybody else who needs one has to wait until this transaction ends.
 create function private.number_paper(answer jsonb) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -568,7 +589,7 @@ declare
   number text;
   written text := answer;
 begin
-  -- What else was left for the end of the transaction.
+  -- Does what was left for the end of the transaction, so that others don't wait for that, too.
   set constraints all immediate;
   for doc in
     select id, distributor_id
@@ -583,13 +604,15 @@ begin
   return written;
 end $$;
 
--- Saves a call and raises all of its paper. What is refused takes the paper back, never the save, which is the rep's work.
---   p_docs      in the order in which they are made, each with `head`, `lines` and `ink` as a device holds them. A head with nothing but an id
---               is a standing document for which the call orders nothing any more
---   p_beside    documents that were shown and stay as they are, with new ones beside them for what is ordered beyond
---   p_save      `visit`, `lines`, `seen`, `gone` as `rn_visit_save` takes them, and of the shelf `levels` and `joining`. Of a call that is only
---               looked at `seen` and the `lines` that lost a sale. Null for paper that was held
---   p_requests  special orders to ask for
+-- Saves a call and makes all of its paper. If a document is refused, none is made, but the save stays, because it is the rep's work. If somebody else
+-- has saved the call since it was `seen`, nothing is written, and the answer is that of `rn_visit_save`. Any other answer is described in the page's
+-- `data/raise.ts`.
+--   p_docs      the documents in the order in which they are made, each with `head` and `lines`, and with `ink` if it was signed without signal. A
+--               head without a `kind` names an existing document, which is submitted to the warehouse if the head has the status `ordered`
+--   p_beside    existing documents that stay as they are: the rep was shown them, and wants new ones beside them
+--   p_save      `visit`, `lines`, `seen` and `gone` as `rn_visit_save` takes them, and `levels` and `joining` as `private.save_shelf` does. For a
+--               finished call only `seen`, and the `lines` with lost sales. Null for paper that was held on the device
+--   p_requests  special orders to request
 create function private.raise_paper(p_visit uuid, p_docs jsonb, p_beside uuid[], p_save jsonb, p_requests jsonb)
 returns jsonb language plpgsql as $$
 declare
@@ -597,7 +620,8 @@ declare
   asked jsonb;
   doc record;
   raised jsonb := '[]';
-  -- What is signed for isn't changed while its ink is on its way, nor is paper that was shown and stays as it is.
+  -- Documents that the save doesn't change: those that were signed without signal, because their signature is written only after this, and
+  -- `p_beside`.
   fixed constant uuid[] := array(select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where d -> 'ink' <> 'null')
     || coalesce(p_beside, '{}');
 begin
@@ -628,12 +652,12 @@ begin
     end loop;
   exception when others then
     if not private.is_refusal(sqlstate) then raise; end if;
-    -- What stands is the save's matter: paper that is refused doesn't take that back.
+    -- Only the new paper is taken back. The save stays, and the call's existing paper follows it.
     return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'why', sqlerrm),
       'followed', private.follow_call(p_visit, fixed));
   end;
   answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed));
-  -- Paper whose ink has landed before was told of then.
+  -- `made` is also true for a document that had landed before. If it is signed by now, people were told then.
   if exists (select from jsonb_to_recordset(raised) as r (id uuid, made boolean) join rn_invoices using (id) where made and signed_at is null) then
     perform private.tell_others(array(
       select (d ->> 'id')::uuid from jsonb_array_elements(answer -> 'followed' -> 'docs') d where d -> 'says' <> '[]'));
@@ -645,7 +669,7 @@ begin
   return answer || jsonb_build_object(
     'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),
     'docs', raised,
-    -- What was made comes first, else what was asked for first.
+    -- The document to show next: if any was made, the invoice before the others; otherwise the first that was asked for.
     'paper', rn_paper((
       select id from rows from (jsonb_to_recordset(raised) as (id uuid, made boolean)) with ordinality r (id, made, nth) join rn_invoices using (id)
       order by made desc, case when made then array_position('{product,credit,oem}', kind) end, nth limit 1)));
@@ -708,12 +732,13 @@ begin
   return null;
 end $$;
 
--- Two who sign for invoices of a store, or say that its money was not kept, take turns.
+-- Locks a store's money until the transaction ends, so that people take turns who have its invoices signed, or say that its money was not kept.
 create function private.await_money(store uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('money ' || store, 0)) $$;
 
--- With its ink an invoice gets the money that waits, the oldest first, until it is paid. Each payment stays what it was: its day, its week, its
--- amount. Drivers have invoices signed, too, and read no payments.
+-- Pays an invoice that was just signed with money that waits: payments on documents of the store that are void now. The oldest goes first, until the
+-- invoice is paid. Each payment keeps its day, its week and its amount. `security definer`: drivers have invoices signed, too, but may not read
+-- payments.
 create function private.bring_money(document rn_invoices) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -728,8 +753,9 @@ begin
   end loop;
 end $$;
 
--- Money that was taken on paper that is void by now, and was handed back or never received. Whatever doesn't wait any more is passed over. Answers
--- what has come off the check-in: a week that is turned in stays as it is, and the open one takes it off.
+-- Takes payments off the check-in because their money was not kept: their documents are void now, and it was given back or never received. Payments
+-- that don't wait any more (`rn_waiting_money`) are left out. If the week of a payment is turned in, that week stays as it is, and the open week gets
+-- the same amount below 0. Answers the sum that has come off.
 create function rn_money_back(p_ids uuid[]) returns numeric
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -758,8 +784,9 @@ begin
   return sum;
 end $$;
 
--- A draft goes along with other paper of its call that is void by now, and what was taken for it waits there. Answers its id, or none where it
--- doesn't stand as it was seen.
+-- Deletes a draft because another document of its call was voided (`p_void`). Money that was taken for the draft moves to the void document, and
+-- waits there for the store's next invoice. Answers the draft's id, or an empty list if the document is no draft any more, or was signed or cleared
+-- since it was shown (`p_signed_at`).
 create function rn_draft_along(p_draft uuid, p_void uuid, p_signed_at timestamptz default null) returns uuid[] language plpgsql as $$
 begin
   perform private.work_store(private.store_of(p_void));
@@ -771,11 +798,13 @@ begin
   return array[p_draft];
 end $$;
 
--- Workbooks left card numbers and birth dates behind some names.
+-- A person's name in small letters, for comparing names. Some names from workbooks have a card number or a birth date behind them, which is cut off.
 create function private.bare_name(written text) returns text language sql immutable parallel safe as $$
   select lower(btrim(regexp_replace(regexp_replace(regexp_replace(written, '\d.*$', ''), '[\s,;:#/-]+$', ''), '\s+', ' ', 'g'))) $$;
 
--- Whoever signs joins the store's parts people. Answers null when there is nobody to add, '' when added, else the sentence why not.
+-- Adds the person who has signed to the store's parts people. Logins that don't do a rep's work, such as drivers', add nobody. Answers '' if the
+-- person was added, null if nobody had to be, and otherwise the sentence why it failed. `signature`: the id of the signature. The person gets the
+-- same id, so that nobody is added twice if the request is sent again.
 create function private.remember_signer(store uuid, signature uuid, signed_by text) returns text language plpgsql as $$
 declare
   typed constant text := btrim(regexp_replace(signed_by, '\s+', ' ', 'g'));
@@ -795,7 +824,8 @@ exception when others then
   return typed || ' was not added to this account''s parts people: ' || sqlerrm;
 end $$;
 
--- Drivers take no ink off. Only what a customer has drawn or written anew, for want of an answer, takes the place of the same signature.
+-- Clears the signature of a delivery for a driver, who may not do that otherwise. This is only for a signature that was sent before and got no
+-- answer: the customer has drawn or written it anew since. `ink`: the signature's id. A signature with another id stays.
 create function private.redraw(document uuid, ink uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -871,13 +901,17 @@ exception when others then
   raise exception using errcode = sqlstate, message = sqlerrm, detail = step, hint = asked ->> 'id';
 end $$;
 
--- Everything that a customer signs for: purchase orders, ink, payment, signer and, where asked, the handover.
---   p_docs     the window's own document first: `id`, `mark` as it was shown, `customer_po` and `notes` only where they change, and in `unheard` the
---              purchase orders that it had in earlier presses without an answer. Paper that was signed without signal has no mark
---   p_ink      `ink_id`, `signature` or `signed_on_paper`, `signed_at`, `received_by`, `paid_by`. Null for Submit alone
---   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`; without `amount` nothing was handed over. For the first
---              document, or a list that names its documents in `invoice_id`. Null where nobody asked
---   p_submit   `delivered_at`, `delivered_by`, `doc_date`, `week_ending`, and the `short` that somebody has agreed to. Null for ink alone
+-- Signs documents, and writes all that goes along with the signature: purchase order numbers, payments, the signer's name and, if asked, the handover
+-- of the goods. The page's `data/sign.ts` describes the answer. Nothing is written if the first document has changed since it was shown, or if the
+-- van lacks more than is allowed or agreed to.
+--   p_docs     the document that is open on the screen comes first. Each has its `id` and, unless it was signed without signal, the `mark` with which
+--              it was shown. `customer_po` and `notes` are there only if they change. `unheard`: purchase order numbers that were sent for the
+--              document before, and got no answer
+--   p_ink      `ink_id`, `signature` or `signed_on_paper`, `signed_at`, `received_by`, `paid_by`. Null for the handover alone
+--   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`; without `amount`, the store has handed over nothing. It is for
+--              the first document; in a list, each payment names its document in `invoice_id`. Null if the store wasn't asked for money
+--   p_submit   `delivered_at`, `delivered_by`, `doc_date`, `week_ending`, and `short`: what the van lacks, if somebody has agreed to that. Null for
+--              the signature alone
 create function rn_sign(p_docs jsonb, p_ink jsonb default null, p_payment jsonb default null, p_submit jsonb default null)
 returns jsonb language plpgsql as $$
 declare
@@ -902,18 +936,18 @@ begin
   perform private.enter_store(private.store_of(first));
   perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
 
-  -- In the order in which everybody takes several.
+  -- Everybody locks documents in the order of their ids. Otherwise, two people could wait for each other.
   perform from rn_invoices where id = any (array(select (d ->> 'id')::uuid from jsonb_array_elements(p_docs) d)) order by id for no key update;
-  -- Somebody signs for what was shown. Where it bears this very signature already, an answer was lost.
+  -- A document is only signed if it is still as it was shown, or if it has this very signature already, because an answer was lost.
   for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
     select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
-    -- Somebody else may have signed in on the device while its paper was being sent: the ink stays there.
+    -- Somebody else may have signed in on the device while its held paper was being sent. The refusal keeps the signature on the device.
     perform private.check(doc.id is not null or not was_held, 'That store is outside your reach.');
     if doc.id is not null and (was_held or doc.status <> 'void' and (private.mark(doc) = asked ->> 'mark' or case when p_ink is null
         then doc.status = 'signed' and (doc.delivered_at, doc.delivered_by) = (handover.delivered_at, handover.delivered_by)
         else doc.ink_id = ink.ink_id end)) then
       seen := seen || doc.id;
-      -- Ink that has landed asks no van any more.
+      -- The van isn't checked again for a document that is signed already, and isn't handed over now.
       if p_submit is not null or doc.signature is null and not doc.signed_on_paper then giving := giving || doc.id; end if;
     elsif asked ->> 'id' = first::text then
       return jsonb_build_object('moved', array[first], 'paper', rn_paper(first));
@@ -922,10 +956,10 @@ begin
     end if;
   end loop;
 
-  -- Signed without signal, the goods are gone.
+  -- If the paper was signed without signal, its goods have left the van already, so there is nothing to check.
   if not was_held then
     if p_submit is not null then perform private.lock_van(private.giving_van(i)) from rn_invoices i where id = first; end if;
-    -- It is given now, whatever the device's clock says: a count of the van, which has waited or was waited for, is held against this moment.
+    -- The signature is given now, whatever the device's clock says: stock counts of the van are compared with this moment, to tell which came first.
     if ink.signed_at is not null then ink.signed_at := clock_timestamp(); end if;
     van := private.check_van(giving);
     if (van ->> 'stops')::boolean or p_submit is not null and van -> 'short' not in ('[]', coalesce(p_submit -> 'short', '[]')) then

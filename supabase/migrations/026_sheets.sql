@@ -1,6 +1,8 @@
--- A check-in sheet is read in one answer. Turning it in keeps that answer: from then on the sheet says it, whatever is changed beneath it.
+-- A check-in sheet is read in one answer. When it is turned in, this answer is kept: from then on the sheet shows it, whatever changes in the
+-- database.
 
--- Between which days what a store did is filed that stands on a territory's sheets.
+-- The stores whose work stands on the sheets of a territory (`place`), and from when to when: what is filed later than `after`, up to `until`. A
+-- store that has left the territory took along what wasn't turned in by then.
 create function private.stays(place uuid) returns table (account_id uuid, after date, until date)
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as (
@@ -15,9 +17,9 @@ language sql stable security definer set search_path = public, pg_temp as $$
   from (select *, coalesce(lag(until) over (partition by account_id order by until), '-infinity') as after from stay) s
   where territory_id = place $$;
 
--- As before, of these stores or of all; and of a territory (`place`) what stands on its sheets, with its lost sales and the prices of its slips.
--- `kept` is handed on: to pack so long an answer once more takes as long as to read it.
 drop function private.checkin_period(date, date, date, date, uuid[]);
+-- As before. `place`: only what stands on the sheets of this territory, with its lost sales, and the prices for its OEM slips. `kept`: goes into the
+-- answer as it is, because adding it to the finished answer would take as long as reading the rest.
 create function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
@@ -109,7 +111,8 @@ create table private.sheet_readings (
   reading jsonb not null
 );
 
--- The first day under which something is filed that stands on a turned-in sheet: what is filed up to three days after the one before it stands there.
+-- The earliest `week_ending` under which something is filed that stands on a turned-in sheet. What is filed up to three days after the end of one
+-- sheet stands on that one, so the sheet right after it begins three days later.
 create function private.filed_since(sheet rn_week_checkins) returns date language sql stable as $$
   select sheet.covers_since + case when exists (
     select from rn_week_checkins where territory_id = sheet.territory_id and week_ending = sheet.covers_since - 1) then 3 else 0 end $$;
@@ -133,7 +136,8 @@ create trigger rn_week_checkins_40_reading_new after insert on rn_week_checkins
 create trigger rn_week_checkins_40_reading after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.keep_reading();
 
--- What of a sheet this login may read: prices are for those whose territories carry the list.
+-- The answer for a check-in sheet (`reading`) as this login may read it: `prices` only of price lists that its territories have. `hidden` names the
+-- other price lists. `is_kept`: whether this is the answer that was stored when the sheet was turned in.
 create function private.shown(reading jsonb, is_kept boolean) returns jsonb language plpgsql stable as $$
 declare
   carried constant uuid[] := private.my_price_lists();
@@ -146,15 +150,18 @@ begin
                where ((l ->> 'price_list_id')::uuid = any (carried)) is false));
 end $$;
 
--- The sheet of a territory's week: as it was turned in or, while it is open, as things stand. An open week beneath a closed sheet shows that one, but
--- the payouts as they stand: what it is turned in for is what nobody has claimed by now.
+-- A territory's check-in sheet for a period: as it was turned in or, while it is open, as things are now. `p_since` and `p_end` are the period's
+-- first and last day, `p_from` and `p_to` the days between which its sales and payments are filed.
+-- `p_week`: the week that is shown. It may be open although a later sheet was turned in that covers it. Then that sheet is shown, but with the
+-- payouts as they are now: when the week is turned in by itself, its own sheet gets those that no other has claimed.
 create function rn_checkin_sheet(p_territory uuid, p_from date, p_to date, p_since date, p_end date, p_week date default null) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
   kept jsonb;
 begin
   perform private.check(p_territory = any (private.worked_territories()), 'This territory''s sheet is not yours to read.');
-  -- An open week below it that is to be turned in by itself may reach further back.
+  -- The kept answer is only used if it has the whole period. It may lack the beginning: an open week that its sheet covers takes along all open weeks
+  -- before it, if it is turned in by itself.
   select reading into kept from private.sheet_readings join rn_week_checkins on id = sheet_id
   where territory_id = p_territory and week_ending = p_end and p_since >= covers_since - 3;
   if kept is not null and exists (
@@ -164,7 +171,8 @@ begin
   return private.shown(coalesce(kept, private.checkin_period(p_from, p_to, p_since, p_end, p_territory)::jsonb), kept is not null);
 end $$;
 
--- The sheets that were turned in for a whole period, and alone for it: a week between that was turned in by itself has left some of it there.
+-- For each territory that this login works (`place`), the sheet that was turned in for the whole period. A territory is left out if another week
+-- among those of its sheet was turned in by itself, because that week's sheet has some of the period.
 create function private.kept_sheets(since date, until date) returns table (place uuid, reading jsonb)
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -175,7 +183,8 @@ begin
                     and own.week_ending between c.covers_since and c.week_ending - 1);
 end $$;
 
--- Everybody's period: what is turned in as these sheets keep it (`kept`), all else as things stand.
+-- The check-in of all territories for a period, whose days are given as for `rn_checkin_sheet`. `kept` has the sheets that were turned in for the
+-- period, by territory. The rest of the answer is about all other territories, as things are now.
 create function rn_checkin_all(p_from date, p_to date, p_since date, p_end date) returns json language plpgsql stable as $$
 declare
   kept json;
@@ -187,12 +196,12 @@ begin
     union select account_id from private.left_since(p_from) where territory_id <> all (closed)) end, kept);
 end $$;
 
--- Sheets that were turned in before now go on saying what they say today.
+-- Sheets that were turned in before this update go on showing what they show today.
 insert into private.sheet_readings
 select id, private.reading_of(c) from rn_week_checkins c where submitted_at is not null and covers_since is not null;
 
--- Pages that were opened on 1.0.0 ask for it until they are loaded again, and for `rn_checkin_period`, `rn_sheet_lines` and `rn_sheet_prepaid`: the
--- next release drops all four. It answers what stands on the territory's sheets, whatever days it is sent.
+-- Pages that were opened on 1.0.0 ask for this until they are loaded again, and for `rn_checkin_period`, `rn_sheet_lines` and `rn_sheet_prepaid`. It
+-- answers what stands on the territory's sheets, whatever days it is sent.
 create or replace function rn_checkin_left(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns json
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -203,9 +212,10 @@ begin
     || jsonb_build_object('left', (select coalesce(jsonb_agg(l order by until), '[]') from private.left_since(p_from) l));
 end $$;
 
--- Every dollar that a rep is owed stands on one turned-in sheet, and none changes by what happens on another. A sheet claims the cash of its weeks,
--- wherever that is counted since, and what was saved for earlier ones; reopened, it lets go of them. A week that a later sheet has claimed leaves
--- everything there when it is turned in by itself.
+-- Trigger for a check-in sheet that is turned in or reopened. Every dollar that a rep is owed has to stand on one turned-in sheet, and to stay there
+-- whatever happens to other sheets. So a sheet that is turned in claims the payouts and expenses of its weeks, and payouts that were saved late for
+-- earlier weeks. It keeps them even if they are moved to another week. When it is reopened, it lets go of them. If a later sheet has claimed a week
+-- already, all of it stays there when that week is turned in by itself.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -303,7 +313,9 @@ begin
   return null;
 end $$;
 
--- Who has turned a sheet in, and when, the database writes down itself, like what it has claimed.
+-- Trigger for what pages write on check-in sheets. The database itself notes when a sheet was turned in and by whom, the first day that it covers
+-- (`covers_since`), and which later sheet has claimed it (`claim_week`): pages can't change that. Nor can they change expenses that a later sheet has
+-- claimed.
 create or replace function private.keep_claim() returns trigger language plpgsql as $$
 begin
   new.claim_week := old.claim_week; new.covers_since := old.covers_since;
@@ -320,7 +332,7 @@ begin
   return new;
 end $$;
 
--- As before, also where one of the stores has left the territory of whoever asks.
+-- As before. Payouts of stores that have left the territory count, too, though the caller may not read them any more (`security definer`).
 create or replace function private.rings_due(sheet rn_week_checkins) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -328,8 +340,8 @@ begin
     - coalesce((select sum(exp_rings) from rn_week_checkins where territory_id = sheet.territory_id and claim_week = sheet.week_ending), 0);
 end $$;
 
--- A call stands on a sheet like all that is done there: where its week is turned in already, on the open one. Its page, and whatever a device still
--- holds of it, go on naming the week that was closed by then.
+-- Trigger that files a call on a check-in sheet: on that of its own week or, if this is turned in already, on the open one. Pages and held saves go
+-- on naming the week that is turned in, so the call keeps the later week.
 create or replace function private.guard_call() returns trigger language plpgsql as $$
 declare
   open date;
@@ -349,17 +361,20 @@ begin
   return new;
 end $$;
 
--- On which sheet a payout stands whose run is filed in a week, where that is another one: what is claimed already stays with the sheet that has done so.
+-- On which week's check-in sheet a payout stands once it is moved to the week `filed`; null if that is the sheet of `filed` itself. A payout that a
+-- sheet has claimed stays there. Any other goes onto the open sheet if `filed` is turned in already. `was`: the payout's week before.
 create function private.sheet_week(line rn_spiff_lines, was date, filed date) returns date language plpgsql as $$
 begin
   return nullif(case when line.claimed_on is null then private.open_week(filed, line.account_id) else coalesce(line.claim_week, was) end, filed);
 end $$;
 
+-- Trigger for payouts: notes on which week's check-in sheet one stands, if that isn't the week of its run (`claim_week`). Refuses payouts whose run
+-- or payee belongs to another store.
 create or replace function private.spiff_line_store() returns trigger language plpgsql as $$
 declare
   filed date;
 begin
-  -- The sheets say that by themselves.
+  -- Pages don't decide on which sheet a payout stands: that follows from its week, and from what was turned in.
   if private.from_page() then
     new.claimed_on := old.claimed_on; new.list_week := old.list_week; new.claim_week := old.claim_week;
     if new.run_id is distinct from old.run_id then
@@ -373,7 +388,7 @@ begin
   perform private.check((tg_op = 'INSERT' or new.account_id = old.account_id)
     and exists (select from rn_spiff_runs r where r.id = new.run_id and r.account_id = new.account_id and r.distributor_id = new.distributor_id),
     'These payouts belong to another store.');
-  -- The bank would pay a stranger's card.
+  -- Otherwise, the bank would pay somebody at another store.
   perform private.check(new.employee_id is null or new.employee_id = old.employee_id
     or exists (select from rn_account_employees where id = new.employee_id and account_id = new.account_id),
     'This person belongs to another store.');
@@ -393,7 +408,7 @@ end $$;
 create trigger rn_spiff_runs_30_moved after update of week_ending on rn_spiff_runs
   for each row when (private.from_page() and new.week_ending is distinct from old.week_ending) execute function private.run_moved();
 
--- As before: on which sheet they stand follows by itself.
+-- As before. The database finds out by itself on which check-in sheet the payouts stand after that.
 create or replace function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
 declare
   store constant uuid := (select account_id from rn_spiff_runs where id = p_run);

@@ -1,4 +1,4 @@
--- Ink stands for what was shown when it was given, and money that somebody has taken stays what it was.
+-- A signature holds for what was shown when it was given, and money that somebody has taken stays as it was.
 set local check_function_bodies = off;
 
 -- Whether a document bills just these goods at these prices, however its lines are written.
@@ -38,8 +38,10 @@ begin
 end $$;
 drop function private.beside_void;
 
--- Pages neither delete money nor change it by themselves, but who signs anew states what was handed over, and answers for it, also where a colleague
--- sends that.
+-- Corrects a payment (`stands`) whose document is signed anew, or whose signature was taken off: it becomes what the store has handed over in the end
+-- (`paid`), or is deleted if that is nothing.
+-- `security definer`: reps may not delete payments, nor change all of them. The sender is noted as the person who took the money, unless `paid` names
+-- the one who is noted already: a colleague may send held work.
 create or replace function private.restate(stands uuid, paid rn_payments) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -56,10 +58,11 @@ begin
   delete from rn_payments where id = payment.id;
 end $$;
 
--- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already. Once
--- the goods have changed hands it is corrected, as long as its week is open, and no longer taken back.
--- Who signs without signal doesn't know what somebody else has taken for the same paper: that stays, and theirs comes on top.
--- `anew`: this signature takes the place of one that was written a moment ago, or without signal.
+-- Records what a store has handed over for a document (`paid`). Answers null, or the amount of a payment that the document had already and that stays
+-- in its place. After the handover of the goods, a payment can still be corrected while its week is open, but not be taken back.
+-- `was_held`: the document was signed without signal. Then nobody could know what somebody else had taken for the same document, so both payments
+-- count.
+-- `anew`: the signature replaces one that was on file. Then the payment can also be taken back.
 create or replace function private.take_payment(document rn_invoices, paid rn_payments, was_held boolean, anew boolean) returns numeric language plpgsql as $$
 declare
   stands rn_payments;
@@ -76,7 +79,7 @@ begin
     where paid.amount is not null;
   elsif document.status = 'void' or document.signature is not null or document.signed_on_paper
     or stands.invoice_id is distinct from document.id or stands.moved_from is not null then
-    -- It landed with its ink, and has perhaps moved on since.
+    -- This payment was recorded before, with its signature. It may belong to another document by now.
     return null;
   elsif was_held and private.is_turned_in(stands) and not private.is_admin() then
     return null;
@@ -90,7 +93,9 @@ begin
   return null;
 end $$;
 
--- Writes what one document has of a signature. Answers the payment that stood there already. A refusal names its step and the document.
+-- Signs one document: writes its purchase order number, the payment, the signature (`ink`) and the handover, as far as they were sent. `asked`: the
+-- document as in `p_docs` of `rn_sign`. `was_held`: it was signed without signal. Answers what `private.take_payment` does. If a step is refused, the
+-- error has its name in `detail`, and the document's id in `hint`.
 create or replace function private.sign_document(asked jsonb, ink rn_invoices, paid rn_payments, handover rn_invoices, was_held boolean)
 returns numeric language plpgsql as $$
 declare
@@ -102,7 +107,8 @@ declare
   recorded numeric;
 begin
   select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
-  -- One that has landed with this ink may have been corrected since: only what an earlier press has left there makes way.
+  -- If this signature is on file already, somebody may have corrected the purchase order number since. So the number on file is only replaced if the
+  -- same device had sent it before (`unheard`).
   if asked ? 'customer_po' and doc.customer_po is distinct from asked ->> 'customer_po'
     and ((doc.ink_id = ink.ink_id) is not true or asked -> 'unheard' @> jsonb_build_array(doc.customer_po)) then
     update rn_invoices set customer_po = asked ->> 'customer_po' where id = doc.id;
@@ -111,9 +117,9 @@ begin
   step := 'ink';
   inked := doc.signature is not null or doc.signed_on_paper;
   has_landed := inked and doc.ink_id = ink.ink_id;
-  -- What was signed last stands.
+  -- A signature that was given without signal replaces an earlier one.
   makes_way := inked and doc.status <> 'void' and case when was_held then doc.signed_at < ink.signed_at
-    -- An answer was lost, and by now somebody has drawn, written or paid otherwise.
+    -- With signal, only the very same signature is replaced: its answer was lost, and since then somebody has drawn, written or paid otherwise.
     else doc.ink_id = ink.ink_id and (
       (doc.signature, doc.signed_on_paper, doc.received_by, doc.paid_by)
         is distinct from (ink.signature, coalesce(ink.signed_on_paper, false), ink.received_by, ink.paid_by)
@@ -126,7 +132,8 @@ begin
     inked := false;
   end if;
 
-  -- Before the ink, which fixes it. What has landed before may have been handed back since.
+  -- The payment comes before the signature, after which it couldn't change. If held paper has landed before, with this signature, its money may have
+  -- been given back since, so it isn't recorded again.
   step := 'payment';
   if paid.id is not null and (was_held and has_landed) is not true then
     recorded := private.take_payment(doc, paid, was_held, makes_way is true);
@@ -147,7 +154,7 @@ begin
     if asked ? 'notes' and doc.notes is distinct from asked ->> 'notes' then
       update rn_invoices set notes = asked ->> 'notes' where id = doc.id;
     end if;
-    -- By itself: the van's stock moves on exactly this.
+    -- This change of status has a statement of its own, because the goods come off the van's stock by it.
     update rn_invoices set status = 'issued' where id = doc.id and status = 'draft';
     update rn_invoices set status = 'signed', delivered_at = handover.delivered_at, delivered_by = handover.delivered_by,
       doc_date = coalesce(handover.doc_date, doc_date), week_ending = coalesce(handover.week_ending, week_ending)
@@ -204,10 +211,11 @@ begin
   return private.number_paper(answer);
 end $$;
 
--- Signs an agreement or a receipt for the machines that stood on it when it was shown (`p_seen`, each with its `id`). Answers null when this
--- login can't see it any more. `signed` is false when somebody else has signed, or a machine has come, gone or changed: nothing was written.
--- Nobody signs for nothing, nor that a machine was collected which stands at the store, nor that one is lent which has gone home: that leaves the
--- agreement.
+-- Signs an agreement or a receipt for the machines that were on it when it was shown (`p_seen`, each with its `id`). Answers what `rn_equipment`
+-- does, and `signed`: false if somebody else has signed the paper, or if a machine was added, removed or changed. Then nothing was written. If this
+-- login can't see the paper any more, the whole answer is null.
+-- The signature is refused if no machine is left on the paper, or if one on a receipt stands at the store again. Machines that were taken back leave
+-- an agreement before it is signed.
 create or replace function rn_equipment_sign(p_paper uuid, p_seen jsonb, p_ink jsonb) returns jsonb language plpgsql as $$
 declare
   papers constant regclass := case when exists (select from rn_equipment_agreements where id = p_paper)
@@ -243,7 +251,7 @@ begin
   return rn_equipment(paper.account_id) || jsonb_build_object('signed', signed);
 end $$;
 
--- Also from one that was printed and is signed only now. Of a signed one no machine goes.
+-- Takes the machines that the store has given back off an agreement, even if it was printed already. Once it is signed, it keeps them.
 create function private.leave_agreement(paper uuid) returns void
 language sql security definer set search_path = public, pg_temp as $$
   update rn_account_equipment e set agreement_id = null

@@ -1,16 +1,16 @@
--- An arrived special order is billed by whoever has it: the rep has what lies on his van, a delivery what lies in the building. Of a part that every
--- shelf has each of them hands over his own, and the store is served all the same.
+-- An arrived special order is billed by the person who has its goods: the rep has what lies on the van, a driver what lies in the warehouse. If vans
+-- carry the part anyway, each of them hands over goods of their own stock, and these fulfill the special order.
 set local check_function_bodies = off;
 
--- Its rep brings himself what a driver would have brought.
+-- Whether the store has an open call whose goods the rep brings in place of a driver (`rn_call_carry`).
 create function private.is_carried(store uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return exists (select from rn_visits where account_id = store and status = 'open' and carried_by_rep);
 end $$;
 
--- Whether it lies with whoever hands over: on the van that serves its store, or in the building, on no ticket, for a driver. Without `delivered` either
--- will do. What was sold without signal was on the van whose seal it brings. The page has the same rule in `requests/known.ts`.
+-- Whether it lies with whoever hands over: on the van that serves its store, or in the building, on no ticket, for a driver. Without `delivered`
+-- either will do. What was sold without signal was on the van whose seal it brings. The page has the same rule in `requests/arrivals.ts`.
 drop function private.is_at_hand(rn_special_orders);
 create function private.is_at_hand(special rn_special_orders, delivered boolean default null) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
@@ -83,8 +83,10 @@ begin
           and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part)));
 end $$;
 
--- A call that was opened for goods which came in orders no more of them than still wait: it would ask for them anew. One that somebody has worked on
--- since is theirs.
+-- Arrived special orders open a call by themselves (`private.open_calls`). When some of them are billed or turned down, this call may order only what
+-- still waits of their parts: otherwise it would request the rest again. If it then orders nothing, it is deleted. A call that somebody has saved
+-- since stays as it is.
+-- `parts`: as `private.part_of` names them. `besides`: a call to leave alone, because its own paper bills the goods.
 create function private.trim_opened_calls(store uuid, parts text[], besides uuid default null) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -108,13 +110,14 @@ begin
     and not exists (select from rn_invoices where visit_id = v.id);
 end $$;
 
--- What a store has turned down nobody brings it any more. On its load ticket it stays only once the warehouse has fetched it.
+-- Closes a special order once it is approved that the store turns it down: nobody brings its goods any more, and they come off their load ticket,
+-- unless the warehouse has already pulled them.
 create or replace function private.turndown_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   ticket rn_stock_docs;
   lines integer;
 begin
-  -- Waits for whoever pulls it at this moment.
+  -- If somebody is just pulling this ticket, the lock waits for that.
   select d.* into ticket from rn_stock_docs d
   where status = 'draft' and id in (select stock_doc_id from rn_stock_doc_lines where special_order_id = new.special_order_id) for update;
   delete from rn_stock_doc_lines l
@@ -122,7 +125,7 @@ begin
   if found then
     select count(*) into lines from rn_stock_doc_lines where stock_doc_id = ticket.id;
     delete from rn_stock_docs where id = ticket.id and lines = 0 and not exists (select from rn_invoices where rides_on = ticket.id);
-    -- With fewer lines than it speaks of it would read as one whose lines were lost.
+    -- The ticket's notes say how many lines it has. If they said too many, it would look as if lines were lost.
     update rn_stock_docs set notes = lines || ' lines requested' where id = ticket.id and substring(notes from '^(\d+) lines? requested')::integer > lines;
   end if;
   update rn_special_orders set refused_at = now() where id = new.special_order_id and refused_at is null;
@@ -131,7 +134,13 @@ begin
   return null;
 end $$;
 
--- Of the special orders of a part a line serves those first that lie with whoever hands it over.
+-- Sets which of the store's special orders this document bills (`invoice_id`): those whose part is on its lines, as long as the lines have units
+-- left. Special orders that the document had already, and that lie with the person who hands over the goods, stay on it even if its lines have
+-- too few units. If the part is no longer on the document, another document of the call that has it takes the special order over; without one, the
+-- special order waits again. So no goods are billed twice or requested again. A document whose goods are gone only takes over what had arrived by
+-- then, and no more than its lines have.
+-- `going`: the document is being deleted, so its lines don't count.
+-- Special orders that lie with the person who hands over the goods come first, then those that the document had already, then the oldest.
 create or replace function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -181,24 +190,27 @@ begin
     select private.part_of(product_id, part_no, distributor_id) from rn_special_orders where invoice_id = document), d.visit_id);
 end $$;
 
--- What a document gives its store, line by line, wherever special orders lie, and what of it comes `back`. A number that only the accounting system
--- knows would stand beside the stock of the part, so such goods move under the catalogue's own.
 drop function private.given_by(uuid, uuid);
+-- The goods on a document, line by line, special orders included. `qty`: what the store gets. `back`: how many more were pulled for it, and come back
+-- to the warehouse.
+-- If a line has a part number that only the accounting system knows, the catalogue's number replaces it: otherwise these goods would be counted apart
+-- from the rest of the part's stock.
 create function private.given_by(document uuid) returns table (product_id uuid, part_no text, part text, qty numeric, back numeric)
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return query
   select l.product_id,
-    -- The catalogue is asked only about the few that differ: as a join's condition it would be for every line.
+    -- `private.part_of` looks into the catalogue, so it is called only for the few lines whose number differs from the product's. As a condition of
+    -- the join, it would run for every line.
     case when p.part_no <> l.part_no and private.part_of(null, l.part_no, l.distributor_id) <> p.id::text then p.part_no else l.part_no end,
     private.part_of(l.product_id, l.part_no, l.distributor_id), l.qty, coalesce(l.qty_back, 0)
   from rn_invoice_lines l left join rn_products p on p.id = l.product_id
   where l.invoice_id = document and (l.qty <> 0 or l.qty_back > 0);
 end $$;
 
--- Goods leave as they are handed over: the rep's from his van, a driver's from the building. Only where there is no such place do special orders come
--- from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. What the manufacturer bills counts where that
--- place has it on its books.
+-- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse. If the books have no such place,
+-- only special orders are moved, from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. Parts that the
+-- manufacturer bills (OEM) are moved only if that place has them on its books. When a document is voided, its goods are booked back.
 create or replace function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -237,8 +249,9 @@ begin
   return null;
 end $$;
 
--- What the warehouse holds of a part and nobody waits for. Pulled goods stand on its books until their van, or their store, has them, or a count has
--- gone by without them; and what a load or a delivery leaves of a special order stays set aside. One that was turned down takes none of it.
+-- How much of a part the warehouse has free: its stock, less what is set aside for special orders, and less pulled goods that are still in its books.
+-- They leave the books when the van or the store gets them, or when somebody counts without them. If a load or a delivery takes only some of a
+-- special order, the rest stays set aside. Special orders that were turned down don't count.
 create or replace function private.free_stock(warehouse uuid, part text, distributor uuid) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -263,8 +276,8 @@ begin
          and private.count_after(i.pulled_at, warehouse, g.product_id, g.part_no, distributor) is null);
 end $$;
 
--- What is between two places while somebody counts one of them, by `part_no` and `qty`: `gone` has left it and may still stand about, and of what is
--- `coming` nobody can know whether it is there already.
+-- Goods on their way from or to a place that somebody counts, each with `part_no` and `qty`. `gone`: pulled or sent from there, but perhaps still
+-- lying there. `coming`: on their way there, and perhaps there already. Only the person who counts can see that.
 create or replace function rn_on_the_way(p_location uuid) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -292,16 +305,17 @@ begin
     from part);
 end $$;
 
--- A load puts its goods on the van, and the special orders among them.
+-- Books a received load: its goods come out of the warehouse onto the van, with the special orders among them.
 create or replace function private.post_load() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  -- Whoever has served a store with his own meanwhile has it back by this: that is stock like any other.
+  -- The special orders on this load. Left out are those whose store has got the part from other stock meanwhile, or has turned it down: their goods
+  -- are ordinary stock.
   specials constant uuid[] := array(
     select o.id from rn_stock_doc_lines l join rn_special_orders o on o.id = l.special_order_id where l.stock_doc_id = new.id and private.is_set_aside(o));
   missed record;
 begin
-  -- Of one that came short the rest waits in the warehouse, for the van's next ticket.
+  -- If only some of a special order came, the rest waits in the warehouse for the van's next ticket.
   perform private.split_special_order(special_order_id, qty_received)
   from rn_stock_doc_lines where stock_doc_id = new.id and special_order_id = any (specials) and qty_received > 0;
   update rn_special_orders o set van_id = new.location_id
@@ -310,8 +324,8 @@ begin
     select coalesce(jsonb_agg(jsonb_build_object('id', special_order_id, 'qty', qty_received)), '[]')
     from rn_stock_doc_lines where stock_doc_id = new.id and special_order_id = any (specials) and qty_received > 0));
 
-  -- A special order of which nobody has said anything came onto the ticket while it was being signed. One that was not there waits in the
-  -- warehouse for the van's next ticket.
+  -- Special orders of which the van got nothing. If no quantity was entered (`is_unseen`), the line came onto the ticket while that was being signed:
+  -- so the goods go onto another ticket now. If 0 was entered, they weren't there, and wait in the warehouse for the van's next ticket.
   for missed in
     select special_order_id as id, qty_received is null as is_unseen from rn_stock_doc_lines
     where stock_doc_id = new.id and special_order_id = any (specials) and coalesce(qty_received, 0) <= 0
@@ -324,8 +338,8 @@ begin
     end if;
   end loop;
 
-  -- Stock moves last: nobody who waits for a van or the warehouse may have what is still wanted here.
-  -- A rep's receipt has written its own movements by now; a verify has not.
+  -- Movements come last, because they lock the van and the warehouse: somebody who waits for one of these may hold a row that is changed above.
+  -- A device may have written the van's movements itself when the load was received.
   if not private.has_moved(new.id) then
     insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
     select distributor_id, new.location_id, product_id, part_no, qty_received, 'load', new.id, auth.uid()
@@ -338,11 +352,11 @@ begin
   return null;
 end $$;
 
--- With its paper the goods are another's to hand over.
+-- When a draft is sent to the warehouse, a driver hands over its goods in place of the rep. Which special orders it bills depends on that.
 create trigger rn_invoices_56_specials after update on rn_invoices for each row
   when (old.status = 'draft' and new.status = 'ordered') execute function private.release_special_orders();
 
--- What a rep takes over from a driver comes to his van.
+-- When a rep takes over a delivery from the driver, the store's special orders in the warehouse go onto a load ticket for the van.
 create function private.load_carried() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.send_special_order(o.id) from rn_special_orders o
@@ -353,7 +367,8 @@ end $$;
 create trigger rn_visits_40_carried after update on rn_visits for each row
   when (new.carried_by_rep and not old.carried_by_rep) execute function private.load_carried();
 
--- Keeps a store for somebody who changes who serves it: goods that arrive at this moment wait, and go the new way.
+-- Locks a store while a rep takes over its delivery from the driver. A special order that arrives at this moment waits for that, and then goes to the
+-- rep's van.
 create function private.keep_store(store uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -361,7 +376,8 @@ begin
   perform from accounts where id = store for no key update;
 end $$;
 
--- The rep brings himself what a call has ordered, in place of a driver. Its paper for the warehouse is void by then.
+-- A rep takes over the delivery of a call from the driver: the call is open again, and the rep bills it at the store. The page has voided the call's
+-- paper for the warehouse before that.
 create function rn_call_carry(p_visit uuid) returns void language plpgsql as $$
 declare
   store constant uuid := (select account_id from rn_visits where id = p_visit);
@@ -372,8 +388,10 @@ begin
   perform private.check(found, 'Your login may not change this call.');
 end $$;
 
--- The special orders that somebody still has to buy, and those whose goods are set aside in the warehouse: nobody else may have them. What a call that
--- was taken over from a driver has ordered is asked for by its van, and counts there.
+-- Special orders that count when the warehouse buys: those that wait for approval, those that are still to be bought, and those whose goods are set
+-- aside in the warehouse, where nobody else may have them.
+-- If a rep has taken over a store's delivery from the driver, set-aside parts that vans carry anyway are left out: what the rep's van needs includes
+-- them already.
 create or replace function rn_stock_order_specials() returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

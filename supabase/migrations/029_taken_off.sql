@@ -1,6 +1,7 @@
--- A row that one person has taken off comes back only by somebody who knows of that.
+-- A row that somebody has deleted is only made again by a person who knows that it was deleted.
 
--- Whether any of these rows belongs to something that has been deleted: a store, a territory, a list. Who may write there is another question.
+-- Whether any of the new rows in `made`, for the table `rows_of`, belongs to something that was deleted: a store, a territory, a price list. Whether
+-- the caller may write the rows is left to the row rules.
 create function private.is_left_over(rows_of text, made jsonb) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -23,18 +24,24 @@ begin
   return false;
 end $$;
 
--- Saves what was changed on a form, and nothing else of its rows: two people at one record both keep theirs. Of each row `key` finds it on
--- file, `changes` are written, and `seen` says how these may have stood there for all the page knows: one state, or several after an answer
--- that never came. `rest` is what the row needs besides where it is not on file; without it none is made. `there` says whether the form has shown
--- it: such a row that is gone counts as changed by somebody else, with a blank `field` and nothing that `stands`. A row with `gone` is taken off.
--- Where somebody else has put something into one of the same fields meanwhile, nothing is written at all, and `others` answers how they stand.
--- What has a status, a call, paper, a request, is no form: it has acts of its own.
+-- Saves the rows behind a form. Only fields that were changed there are written, so two people who work on one row both keep what they have typed. If
+-- somebody else has changed one of the same fields meanwhile, nothing is written, and `others` answers these fields as they stand now.
+-- Otherwise it answers the `rows` as they are now. `refused`: the caller may not change one of them. `deleted`: nothing was written, because a row is
+-- gone, or what it belongs to.
+-- Tables with a column `status`, such as calls, documents and requests, are refused: they have functions of their own.
+-- Each row in `p_rows` has
+--   key       the columns that find the row
+--   changes   the fields to write
+--   seen      the states in which these fields may be on file, as far as the page knows: several if an earlier save got no answer
+--   there     whether the form has shown the row. If it is gone, somebody else has deleted it, and `others` has it with an empty `field`
+--   rest      what else a new row needs, to make it if it isn't on file. Without `rest`, no row is made
+--   gone      only in rows that are to be deleted
 create or replace function rn_rows_save(p_table text, p_rows jsonb) returns jsonb language plpgsql as $$
 declare
   keys constant text := (select string_agg(quote_ident(key), ', ') from jsonb_object_keys(p_rows #> '{0,key}') key);
   its constant text := format('(%s) = (select %1$s from jsonb_populate_record(null::%I, $1 -> ''key''))', keys, p_table);
   is_dated constant boolean := exists (select from pg_attribute where attrelid = quote_ident(p_table)::regclass and attname = 'updated_at');
-  -- Forms trim what is typed.
+  -- Forms trim what is typed, so these characters don't count when values are compared.
   blanks constant text := E' \t\r\n';
   sent jsonb;
   stands jsonb;
@@ -49,21 +56,21 @@ begin
   perform private.check(exists (
     select from pg_class c where oid = to_regclass('public.' || quote_ident(p_table)) and relkind = 'r'
       and not exists (select from pg_attribute where attrelid = c.oid and attname = 'status')), 'No form writes to "' || p_table || '".');
-  -- One at a time, also while a row is not on file yet.
+  -- Saves to this table take turns. Locking the rows would not be enough: some may not be on file yet.
   perform pg_advisory_xact_lock(hashtextextended(p_table || private.my_distributor(), 0));
   for sent in select * from jsonb_array_elements(p_rows) loop
-    -- As the columns hold them: a price of 9.5 is one of 9.50.
+    -- The values as the columns hold them: otherwise a price of 9.5 would differ from 9.50.
     execute format('select to_jsonb(jsonb_populate_record(null::%1$I, $1 -> ''changes'')),
                            (select jsonb_agg(to_jsonb(s)) from jsonb_populate_recordset(null::%1$I, $1 -> ''seen'') s)', p_table)
     into typed, seen using sent;
     execute format('select to_jsonb(f) from %1$I f where %2$s for no key update', p_table, its) into stands using sent;
-    -- What may only be read is no row to that.
+    -- The lock above doesn't find a row that the caller may read, but not change.
     if stands is null then execute format('select to_jsonb(f) from %1$I f where %2$s', p_table, its) into stands using sent; end if;
     if stands is null then
       continue when sent ? 'gone';
       if not sent ? 'rest' then return '{"deleted": true}'; end if;
       made := made || ((sent -> 'rest') || (sent -> 'key'));
-      -- Pages of 1.0.0, open since before the update, don't say it: of a row by an id they have shown something unless `seen` holds an empty state.
+      -- Pages of version 1.0.0 don't send `there`. They have shown the row if its key has an `id`, and if no state in `seen` is empty.
       others := others || (
         select coalesce(jsonb_agg(jsonb_build_object('key', sent -> 'key', 'field', field)), '[]')
         from jsonb_object_keys(case when sent ? 'there' then '{"": null}' else sent #> '{seen,0}' end) field
@@ -78,7 +85,7 @@ begin
         select from jsonb_array_elements(seen) one
         where one -> field = stands -> field
           or translate(coalesce(one ->> field, ''), blanks, '') = translate(coalesce(stands ->> field, ''), blanks, '')
-          -- An empty column reads as no tick, or as none.
+          -- A form shows an empty column as a box without a tick, or as 0.
           or stands ->> field is null and one ->> field ~ '^(false|[0.]+)$'));
   end loop;
   if made <> '[]' and private.is_left_over(p_table, made) then return '{"deleted": true}'; end if;
@@ -93,7 +100,7 @@ begin
     end if;
     names := (select string_agg(quote_ident(name), ', ') from jsonb_object_keys(sent -> 'changes') name);
     stands := null;
-    -- Whoever comes second has seen the first: theirs is the later save, whatever the clocks say.
+    -- `now()` is when this save began. It may have waited for one that began later, and `updated_at` must not go back.
     if names is not null then
       execute format('update %1$I f set (%2$s) = (select %2$s from jsonb_populate_record(null::%1$I, $1 -> ''changes'')) %3$s
                       where %4$s returning to_jsonb(f)',
@@ -114,7 +121,7 @@ begin
   return jsonb_build_object('rows', written, 'refused', refused);
 end $$;
 
--- A kit's new part stands last, unless whoever adds it says where.
+-- A part in a kit belongs to the kit's distributor. A new one comes last in the kit's list, unless it has a `position`.
 create or replace function private.follow_kit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -123,7 +130,8 @@ begin
   return new;
 end $$;
 
--- Of two who change its contents neither knows whether any will be left.
+-- A product is a kit (`is_kit`) as long as it contains parts. The database writes that: if two people change the contents at once, neither of their
+-- pages knows whether any are left.
 create function private.tell_kit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -138,7 +146,11 @@ end $$;
 create trigger rn_product_components_30_kit after insert or delete on rn_product_components
   for each row execute function private.tell_kit();
 
--- What somebody does to goods holds their distributor, as an act at a store holds its territory: a product goes before it or after it.
+-- Begins an act: locks what decides about it, until it is over. The login keeps its rights, the store stays on its territory, and that territory's
+-- weeks stay open or closed. Somebody who wants to change one of these waits, but other acts don't.
+-- Without a store, or at one on no territory, the distributor is locked in place of the weeks. Somebody who deletes a product waits for all acts
+-- (`private.await_presses`).
+-- Each act calls this before it locks anything else. Functions that only read can't call it, because they may not lock anything.
 create or replace function private.hold(store uuid default null) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -146,7 +158,7 @@ declare
 begin
   perform from profiles where id = auth.uid() for share;
   select territory_id into place from accounts where id = private.standing_store(store) for share;
-  -- Whoever deleted it while this waited may have kept another one in its place.
+  -- While this waited, the store may have been deleted as the copy of another one: then the one that was kept is locked.
   if not found then select territory_id into place from accounts where id = private.standing_store(store) for share; end if;
   perform pg_advisory_xact_lock_shared(hashtextextended('cash ' || coalesce(place, private.my_distributor()), 0));
 end $$;
@@ -167,7 +179,9 @@ begin
   return one is not null;
 end $$;
 
--- What a device still holds of a copy goes on to the store that was kept.
+-- Begins an act at a store: locks what decides about it (`private.hold`), and lets row rules ask about this store only (`private.this_store`).
+-- Refuses if the store was deleted.
+-- If it was deleted as the copy of another store, the act is at the store that was kept: devices may still hold work for the copy.
 create or replace function private.enter_store(store uuid) returns void language plpgsql as $$
 begin
   if store is distinct from private.this_store() then
@@ -179,7 +193,8 @@ begin
   end if;
 end $$;
 
--- For acts that nobody does who works no store.
+-- Begins an act at a store like `private.enter_store`, and refuses logins that don't work this store, those of drivers for instance. A store that was
+-- deleted as a copy is refused, too.
 create or replace function private.work_store(store uuid) returns void language plpgsql as $$
 begin
   perform private.enter_store(store);
@@ -189,7 +204,7 @@ begin
   end if;
 end $$;
 
--- A manager moves people between the territories it oversees itself, however many more it may see.
+-- Managers may only move people between territories that they oversee themselves, even if they may see others. Admins may use all.
 create or replace function private.guard_placing() returns trigger language plpgsql as $$
 declare
   own uuid[] := case when private.is_admin() then private.worked_territories() else private.held_territories() end;
@@ -200,8 +215,10 @@ begin
   return new;
 end $$;
 
--- Approves a new account and makes it, in one act: whoever comes second waits, and reads what the first has decided. `p_seen` is the
--- `updated_at` of what was read, `p_settings` and `p_contacts` are what the approver takes over of it. Sent again, it answers the same.
+-- Approves the request for a new store, and makes the store. If two people decide at once, the second one waits, and is told that the request has
+-- been decided. Sent again by the same person, it answers the same.
+-- `p_seen`: the request's `updated_at` when it was read; if the request has changed since, the approval is refused. `p_settings`, `p_contacts`: what
+-- the new store takes over from the request.
 create or replace function rn_account_approve(p_id uuid, p_seen timestamptz, p_account_no text, p_settings jsonb, p_contacts jsonb) returns jsonb
 language plpgsql as $$
 declare
@@ -220,7 +237,7 @@ begin
         taken.name, case when taken.territory_id = asked.territory_id then 'this' else 'another' end;
     end if;
     insert into accounts (id, distributor_id, territory_id, name) values (p_id, asked.distributor_id, asked.territory_id, btrim(asked.name));
-    -- Either may have been deleted since it was asked for.
+    -- The price list or the type may have been deleted since the request was made.
     if not exists (select from rn_price_lists where id::text = p_settings ->> 'price_list_id') then p_settings := p_settings - 'price_list_id'; end if;
     if not exists (select from rn_account_types where id::text = p_settings ->> 'account_type_id') then
       p_settings := p_settings - 'account_type_id';
@@ -239,14 +256,16 @@ begin
   return jsonb_build_object('account_no', asked.account_no);
 end $$;
 
--- Sends an arrived special order on its way: onto the ticket that its van is filling, else onto a new one. Answers why it rides on none.
+-- Sends an arrived special order on its way to the store: onto the load ticket that is open for the store's van, or else onto a new one. If a driver
+-- delivers to the store, that takes no ticket: the store gets a call, unless it has an open one. Answers null, or why the special order is on no
+-- ticket.
 create or replace function private.send_special_order(special uuid) returns text
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   wanted record;
   ticket rn_stock_docs;
 begin
-  -- Its store stays where it is until the goods are on the ticket of its van.
+  -- The lock keeps the store on its territory until the goods are on the ticket for that territory's van.
   perform from accounts where id = (select account_id from rn_special_orders where id = special) for share;
   select o.distributor_id, o.account_id, o.qty, v.id as van into wanted
   from rn_special_orders o
@@ -273,7 +292,7 @@ begin
   select wanted.distributor_id, wanted.van, w.id, 'load', 'draft', auth.uid()
   from (select) one left join rn_stock_locations w on w.distributor_id = wanted.distributor_id and w.kind = 'warehouse' and w.active
   returning * into ticket;
-  -- It says how many lines it was made with.
+  -- The ticket's notes say how many lines it was made with.
   update rn_stock_docs set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = ticket.id) || ' lines requested'
   where id = ticket.id;
   return null;

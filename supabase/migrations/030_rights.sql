@@ -1,12 +1,13 @@
--- Whoever asks gets what is theirs, and nothing beside it.
+-- Logins read and write what is theirs, and nothing beyond that.
 
--- Money is kept from drivers where their distributor says so
+-- Drivers see no prices if the distributor's settings say so
 
--- The document that an act is about. It is found whatever its caller may read of it, because what the act answers leaves that out. Each act on a
--- document asks for its store first.
+-- The document that an act is about; null if there is none. The row rule `prices` of `rn_invoices` lets the act read it even for drivers who may not
+-- see prices: what the act answers leaves these out. `private.store_of` notes the document, because each act on one asks for its store first.
 create function private.this_paper() returns uuid language sql stable parallel safe as $$
   select nullif(current_setting('fieldhand.paper', true), '')::uuid $$;
 
+-- The store of a document. Also notes the document as the one that the act is about (`private.this_paper`).
 create or replace function private.store_of(document uuid) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -14,7 +15,8 @@ begin
   return (select account_id from rn_invoices where id = document);
 end $$;
 
--- Rows are kept, and not the column: a page that asks for all of a row would be refused.
+-- Drivers who may not see prices don't find documents with tax. Hiding only the column `tax_amount` wouldn't do: a page that asks for whole rows
+-- would be refused.
 create policy prices on rn_invoices as restrictive for select
   using ((select private.sees_prices()) or coalesce(tax_amount, 0) = 0 or id = (select private.this_paper()));
 create policy prices on rn_history_months as restrictive for select using ((select private.sees_prices()));
@@ -22,7 +24,7 @@ create policy prices on rn_history_products as restrictive for select using ((se
 create policy prices on rn_history_visits as restrictive for select using ((select private.sees_prices()));
 create policy prices on rn_history_price_adjust as restrictive for select using ((select private.sees_prices()));
 
--- All that a document's screen shows, and what signing it asks for; null for one that is out of reach.
+-- All that a document's page shows, and what is needed to sign it there. Null if the document is out of the caller's reach.
 create or replace function rn_paper(p_id uuid) returns jsonb language plpgsql stable as $$
 begin
   perform private.look_into(private.store_of(p_id));
@@ -64,9 +66,10 @@ begin
     from rn_invoices i where i.id = p_id);
 end $$;
 
--- What the warehouse and drivers have of a document. Each column is named, so that a new one can join both views, last and with `create or replace`:
--- a view that is dropped and made anew is everybody's to write.
 drop view rn_delivery_queue, rn_delivery_queue_lines, private.deliveries;
+-- The documents that were sent to the warehouse, with what it and the drivers may read of them. Void ones are left out, and signed ones after a year.
+-- `rn_delivery_queue` and `rn_delivery_queue_lines` are made from this view.
+-- Each column is named, in place of `*`, so that a new one can be added as the last one, with `create or replace view`.
 create view private.deliveries with (security_barrier = true) as
 select id, distributor_id, kind, status, doc_date, document_no, customer_no, customer_po, territory_id, ordered_at, pulled_at, pulled_by, pulled_lines,
        warehouse_confirmed_at, delivered_by, bill_to_name, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code,
@@ -78,6 +81,9 @@ where distributor_id = (select private.my_distributor()) and ordered_at is not n
   and (select private.is_admin() or private.may('deliver') or private.may('pull_orders') or private.may('pull_bulk') or private.may('verify'))
   and ((select private.reach() is distinct from 'stores') or account_id in (select * from private.worked_accounts()));
 
+-- The documents that were sent to the warehouse, as it and the drivers see them: open ones, and signed ones of the last year.
+-- Add a new column as the last one, with `create or replace view`: if this view is dropped and made again, everybody who is signed in can write to
+-- it.
 create view rn_delivery_queue as
 select i.id, i.distributor_id, i.kind, i.status, i.doc_date, i.document_no, i.customer_no, i.customer_po, i.territory_id, i.ordered_at,
        i.pulled_at, i.pulled_by, (select name from profiles where id = i.pulled_by) as pulled_by_name, i.warehouse_confirmed_at,
@@ -100,12 +106,14 @@ select l.invoice_id, l.id, l.sort, l.part_no, l.description, l.qty, l.qty_asked,
 from private.deliveries i
 join rn_invoice_lines l on l.invoice_id = i.id;
 
--- A write through such a view passes the row rules of the table below it, though not its guards. What is done to a delivery on the way, its own
--- page writes here.
+-- Writes through these views escape the row rules of the tables below them, though not the guards in the tables' triggers. So people may only write
+-- the columns that the page of a delivery needs.
 revoke insert, update, delete on rn_delivery_queue, rn_delivery_queue_lines from authenticated;
 grant update (customer_po, printed_at, pulled_by, pulled_lines) on rn_delivery_queue to authenticated;
 
--- A copy of the history that was made while prices were shown is none to go on with.
+-- The version of the history (the sales of earlier years) as far as the caller may read it; null if the distributor has none. A device reads the
+-- history again if this differs from the version of its copy. The caller's rights are part of it: once a login has lost a territory, or may not see
+-- prices any more, its older copy is not used.
 create or replace function rn_history_version() returns text
 language sql stable security definer set search_path = public, pg_temp as $$
   select l.version || '.' || md5(concat_ws('|', private.my_role(), rn_can('report_all_territories'),
@@ -117,18 +125,22 @@ language sql stable security definer set search_path = public, pg_temp as $$
 
 -- A van's seal
 
--- It says whom it was handed to. Those of earlier versions name nobody.
 drop view rn_van_seals;
 drop function private.van_seal, private.van_named;
+-- A van's seal: it says that the login `holder` had the van of this `territory` on this `day`. Only the database can make one. Paper that is made
+-- without signal brings it along, and its goods come off that van, whoever sends the paper.
+-- `holder` is null for seals of version 1.0.0.
 create function private.van_seal(territory uuid, day text, holder text) returns text language sql stable as $$
   select concat_ws(' ', territory, day, holder, private.sealed(concat_ws(' ', 'van', territory, day, holder))) $$;
 
+-- Today's seal of each van whose territory the caller works (`private.van_seal`). A device keeps it for paper that it makes without signal: the seal
+-- says from which van the goods came.
 create view rn_van_seals with (security_invoker = true) as
 select id as territory_id, private.van_seal(id, private.today(distributor_id)::text, auth.uid()::text) as seal
 from territories where id = any ((select private.worked_territories())::uuid[]);
 
--- The territory whose van a seal is of, for as long as work may wait on a device. It serves paper that was made while its holder had that van: up to
--- the seal's own day, and later for as long as the van is theirs.
+-- The territory whose van a seal names; null if the seal doesn't count. It counts for 60 days: so long may paper wait on a device.
+-- `made`: when the paper was signed. If that was after the seal's own day, the seal only counts while its holder is still on that territory.
 create function private.van_named(seal text, made timestamptz) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -158,7 +170,8 @@ create policy strangers on role_assignments as restrictive for insert with check
 
 -- What a page may write
 
--- Where the store stood that day, a row goes on saying when that territory is gone. So no key can tell it from another distributor's.
+-- Calls and payouts keep the territory that their store was on, even when that territory has been deleted. So there is no foreign key that would
+-- refuse a territory of another distributor. If a page writes one, this puts the store's territory in its place.
 create function private.keep_to_own_territories() returns trigger language plpgsql as $$
 begin
   if new.territory_id is distinct from old.territory_id and not exists (select from territories where id = new.territory_id) then

@@ -1,8 +1,10 @@
--- What leaves the building and comes back to it, and what is bought for the weeks ahead.
+-- Goods that leave the warehouse and come back to it, and what it buys for the weeks ahead.
 set local check_function_bodies = off;
 
--- Writes what the series of a territory's stores lack up to twelve weeks ahead, as its calendar does whenever that is opened: others read the plan,
--- too, and whoever buys for the territory works no store of it. Answers how many calls that were. A device's clock may be years off.
+-- Plans the calls that are still missing at a territory's stores in the next twelve weeks, each store as often as its settings say. Answers how many
+-- calls were added.
+-- Every page that reads the plan calls this first. A person who builds the stock order may call it, too, without working any of the stores.
+-- `p_today`: the day by the device's clock. If that is more than a day off, the server's day counts.
 create or replace function rn_plan_ahead(p_territory uuid, p_today date) returns integer
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -23,7 +25,8 @@ begin
   where a.territory_id = p_territory and a.archived_at is null
     and (buys or p_territory = any ((select private.worked_territories())::uuid[]) and a.id in (select * from private.worked_accounts()))
     and not exists (select from rn_planned_calls where account_id = a.id and due in (planned_on, rule_date))
-  -- Of two who write it at once the second waits for the first, and never both. A store that is just being moved takes along what stands by then.
+  -- Everybody writes the calls in this order: otherwise two people who plan at once could block each other. The lock keeps a store on its territory
+  -- until its calls are written; if it is moved after that, they go along.
   order by a.id, due
   for share of a
   on conflict (account_id, planned_on) do nothing;
@@ -31,21 +34,23 @@ begin
   return written;
 end $$;
 
--- Of what a delivery was picked short by after its pull, so much was in the box and comes back. The rest never left.
+-- How many of the units that the store doesn't get (`qty_asked` less `qty`) had been pulled for it, and come back to the warehouse. The others have
+-- never left it.
 alter table rn_invoice_lines add qty_back numeric(12,3);
 
 create or replace function private.guard_invoice_line() returns trigger language plpgsql as $$
 declare
-  -- By the paper that it stands on, not by the one that an update would put it on.
+  -- What may change depends on the document that has the line, not on another one that an update names.
   state constant text := private.state_of_lines(coalesce(old.invoice_id, new.invoice_id));
   asked constant numeric := coalesce(old.qty_asked, old.qty);
-  -- The line without what was changed of its remarks, then of its count: whatever else differs is other goods.
+  -- `remarks`: whether notes or serial numbers have changed; `counts`: whether anything else has; `goods`: whether anything but remarks and
+  -- quantities has. To find out, `rest` is the new line with one kind of change after the other taken back.
   rest rn_invoice_lines := new;
   remarks boolean := true;
   goods boolean := true;
   counts boolean := true;
 begin
-  -- As with documents: the key's refusal tells a page that its first try landed.
+  -- A line that is on file already is left to the primary key: its refusal tells the page that an earlier try was saved.
   if tg_op = 'INSERT' and exists (select from rn_invoice_lines where id = new.id) then return new; end if;
   if tg_op = 'UPDATE' then
     new.invoice_id := old.invoice_id; new.account_id := old.account_id; new.distributor_id := old.distributor_id;
@@ -75,7 +80,8 @@ begin
   return coalesce(new, old);
 end $$;
 
--- Ordered anew, a line goes out whole.
+-- Trigger for `qty_back`, the units of a line that were pulled and come back to the warehouse. No more can come back than the line is short by, so
+-- none do once the line goes out in full again.
 create function private.keep_back() returns trigger language plpgsql as $$
 begin
   new.qty_back := nullif(greatest(0, least(new.qty_back, coalesce(new.qty_asked, new.qty) - new.qty)), 0);
@@ -84,8 +90,8 @@ end $$;
 create trigger rn_invoice_lines_20_back before insert or update on rn_invoice_lines for each row
   when (new.qty_back is not null) execute function private.keep_back();
 
--- A delivery that isn't made puts back what was pulled for it, and one that a store has taken some of the rest. The ledger has that there still, unless
--- somebody has counted without it meanwhile.
+-- Books pulled goods back into the warehouse: all of a delivery that isn't made, or what the store didn't take of one that is signed. That is only
+-- needed if somebody has counted the part since the pull: otherwise these goods are still in the warehouse's books.
 create or replace function private.bring_delivery_back() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -95,7 +101,7 @@ begin
   cross join lateral (select case new.status when 'signed' then l.back else l.qty + l.back end as qty) g
   where w.distributor_id = old.distributor_id and w.kind = 'warehouse' and w.active
     and g.qty > 0 and private.count_after(old.pulled_at, w.id, l.product_id, l.part_no, old.distributor_id) is not null;
-  -- Pulled anew it is another box.
+  -- The pull was taken back. The next one packs another box, of which nothing comes back yet.
   if new.pulled_at is null then update rn_invoice_lines set qty_back = null where invoice_id = old.id and qty_back is not null; end if;
   return null;
 end $$;
@@ -104,8 +110,10 @@ create trigger rn_invoices_41_back after update on rn_invoices for each row
   when (old.status = 'ordered' and old.delivered_at is null and old.pulled_at is not null and (new.pulled_at is null or new.status in ('void', 'signed')))
   execute function private.bring_delivery_back();
 
--- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take beyond them. Of the stores that its
--- van serves, or of those that a driver brings their goods.
+-- How many of each part the stores of a territory need. Parts that no van carries are left out. `committed`: what the stores have ordered and still
+-- have to get. `forecast`: what the calls planned for the `p_days` days from `p_from` on will probably take beyond that, going by each store's last
+-- six calls, times `p_pct`. `orders` and `calls`: from how many orders and how many planned calls these two come.
+-- `p_driven`: whether it is about what drivers bring. Otherwise it is about what the rep's van brings, and `on_hand` is what the van has.
 create or replace function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_driven boolean default false)
 returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
 language sql stable set search_path = public, pg_temp as $$
@@ -204,8 +212,8 @@ language sql stable set search_path = public, pg_temp as $$
   left join private.product_of(n.part) p on p.part_no = n.part
   order by n.part $$;
 
--- What the warehouse has for those who wait, by `part_no` and `on_hand`: what its books hold, and what was pulled for them and a count has gone by
--- without. Else it would be bought anew until a van or a store has it.
+-- What the warehouse holds, for computing what to buy: each part with `part_no` and `on_hand`. Pulled goods that no van or store has yet are included
+-- even if a count has taken them off the books: otherwise they would be bought again.
 create function rn_stock_order_shelf() returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

@@ -1,11 +1,13 @@
--- The payouts of a territory's week as somebody has copied them for the bank. What is corrected afterwards shows beside that: the bank has the old figures.
+-- Notes that somebody has copied a territory's payouts of a week for the bank. If they are corrected afterwards, a page can tell that the bank has
+-- the old figures: these are in `private.bank_had`.
 create table rn_payout_copies (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,
-  -- None: of stores that are on no territory.
+  -- Null for the payouts of stores that are on no territory.
   territory_id uuid,
   week_ending date not null,
   copied_at timestamptz not null default now(),
+  -- The payouts as they were copied. Nobody reads them any more: they are in `private.bank_had` now.
   payouts jsonb not null,
   unique nulls not distinct (distributor_id, territory_id, week_ending),
   foreign key (distributor_id, territory_id) references territories (distributor_id, id) on delete cascade
@@ -15,7 +17,8 @@ create policy reads on rn_payout_copies for select using (distributor_id = (sele
   and (territory_id = any ((select private.worked_territories())::uuid[]) or territory_id is null and (select private.is_admin())));
 call private.guard_figures('rn_payout_copies');
 
--- What the bank has had of a week, with the territory that each payee's store is on by now: it may have moved since its list was copied.
+-- The payouts of a week that were copied for the bank, each with the territory that the payee's store is on now. The store may have moved since the
+-- list was copied.
 create function private.payouts_had(week date) returns table (copy_id uuid, territory_id uuid, payout jsonb)
 language sql stable security definer set search_path = public, pg_temp as $$
   select c.id, case when a.id is null then c.territory_id else a.territory_id end, p
@@ -50,7 +53,8 @@ begin
   on conflict (distributor_id, territory_id, week_ending) do update set copied_at = now(), payouts = excluded.payouts;
 end $$;
 
--- What a territory's reps have spent and handed out, and no turned-in sheet claims yet: expenses by their week, and the cash beside what its sheets say.
+-- What a territory's reps have paid out of their own pockets, and not claimed with a turned-in check-in sheet yet. `weeks`: such expenses on
+-- sheets, by week. `cash`: payouts in cash, less those that are among these expenses already.
 create function rn_left_to_claim(p_territory uuid) returns jsonb language sql stable as $$
   with sheet as (
     select week_ending, coalesce(exp_rings, 0) as rings,

@@ -1,9 +1,10 @@
--- What a call still owes, each part with its number: its paper may all be signed, and the call goes on.
+-- What a call still owes: the parts that are ordered, but neither billed nor requested, each with `part_no` and `qty`. A call may owe something
+-- although all of its paper is signed.
 create function rn_call_owes(p_visit uuid) returns jsonb language sql stable as $$
   select coalesce(jsonb_agg(jsonb_build_object('part_no', l.part_no, 'qty', o.qty) order by l.sort, l.id), '[]')
   from private.owed(p_visit) o join rn_visit_lines l on l.id = o.line where o.qty <> 0 $$;
 
--- How many parts each store's shelf carries: a list says no more of it.
+-- How many parts each store's shelf has. The Visits list shows only this number, so it doesn't read the shelves themselves.
 create view rn_shelf_sizes with (security_invoker = true) as
 select account_id, count(*)::integer as lines from rn_account_products where active group by account_id;
 

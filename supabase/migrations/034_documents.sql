@@ -1,38 +1,40 @@
--- What an update of a document may change, as lists: whoever adds a field looks for its place in one of them.
-
+-- Decides what people may change on a document. First come fields that stay as they are whatever is sent, then changes that are refused with a
+-- sentence, then the fields that may change (`allowed`).
+-- A new field of a document can't change once that is signed or submitted, unless it is added to `allowed`.
 create or replace function private.guard_invoice() returns trigger language plpgsql as $$
 declare
   was_inked constant boolean := old.signature is not null or old.signed_on_paper;
   inked constant boolean := new.signature is not null or new.signed_on_paper;
   allowed rn_invoices := old;
 begin
-  -- Kept without a word, whatever is sent.
-  -- What the database alone writes,
+  -- Fields that stay as they are, without a refusal, whatever is sent.
+  -- Only the database writes these:
   new.id := old.id; new.document_no := old.document_no; new.salesperson := old.salesperson; new.is_test := old.is_test;
   new.again := old.again; new.created_at := old.created_at; new.sent_at := old.sent_at; new.pulled_at := old.pulled_at;
   new.signature_cleared_at := old.signature_cleared_at; new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
   new.claim_week := old.claim_week; new.off_week := old.off_week;
-  -- a week, without which it would be on no sheet,
+  -- Without a week, the document would be on no check-in sheet:
   new.week_ending := coalesce(new.week_ending, old.week_ending);
-  -- clocks that come without their status,
+  -- These times are only written together with their status:
   if new.status <> 'ordered' or old.status = 'ordered' then new.ordered_at := old.ordered_at; end if;
   if new.status <> 'void' or old.status = 'void' then new.voided_at := old.voided_at; end if;
   if old.delivered_at is not null or new.status <> 'signed' or old.status = 'signed' then
     new.delivered_at := old.delivered_at; new.delivered_by := old.delivered_by;
   end if;
-  -- the days of a handover that has happened,
+  -- Once the goods are handed over, the document keeps its day and its week:
   if old.delivered_at is not null then new.doc_date := old.doc_date; new.week_ending := old.week_ending; end if;
-  -- who signed, where the ink alone is cleared,
+  -- When a signature is cleared, the document keeps who has received the goods, and how they are paid:
   if was_inked and not inked then new.received_by := old.received_by; new.paid_by := old.paid_by; end if;
-  -- and what only one may say, or say once.
+  -- `unread_by` can only be emptied, `billed_twice` is only taken back by admins, and `pulled_lines` is only written together with `pulled_by`:
   if new.unread_by is not null then new.unread_by := old.unread_by; end if;
   if new.billed_twice <> old.billed_twice and (new.billed_twice or not private.is_admin()) then new.billed_twice := old.billed_twice; end if;
   new.pulled_lines := case
     when new.pulled_by is not distinct from old.pulled_by then old.pulled_lines when new.pulled_by is not null then new.pulled_lines end;
 
-  -- Refused.
-  -- The pull sheet counts the rows that come back, so a pull that may not be, or one of other figures than stand there, is no error.
+  -- Changes that are refused.
+  -- A pull that isn't allowed, or that was made from other lines than the document has now, changes no row. It is no error, because the page for
+  -- pulling counts the rows that come back.
   if new.pulled_by is distinct from old.pulled_by then
     if old.status <> 'ordered' or not private.may('pull_orders') then return null; end if;
     perform private.check(new.pulled_by is null or new.pulled_by = auth.uid(), 'This can only be recorded under your own login.');
@@ -41,7 +43,8 @@ begin
   if (new.doc_date, new.week_ending) is distinct from (old.doc_date, old.week_ending) then
     perform private.check_year(greatest(new.doc_date, new.week_ending), old.distributor_id);
   end if;
-  -- Goods and money go by these. The row was found before its store and this login were held.
+  -- Status and signature decide about goods and money, so the store and the login are locked first. Then the login's reach is checked again: it may
+  -- have changed since the row was found.
   if (new.status, inked) <> (old.status, was_inked) then
     perform private.enter_store(old.account_id);
     perform private.check(not private.works() or old.account_id = private.this_store(), 'That store is outside your reach.');
@@ -70,12 +73,12 @@ begin
     perform private.check(private.may('pull_orders'), 'Your login may not change this on a delivery.');
   end if;
   if old.status = 'draft' then
-    -- Put right to another store, it leaves the call behind.
+    -- A draft that is moved to another store doesn't take its call along.
     if new.account_id <> old.account_id and new.visit_id = old.visit_id then new.visit_id := null; end if;
     if new.visit_id is distinct from old.visit_id then perform private.check_call(new.visit_id, new.account_id); end if;
   end if;
 
-  -- Allowed. What has no place here is frozen with the ink, and once the paper is submitted.
+  -- Fields that may change: of a draft without a signature nearly all, and later only those that are listed here.
   if old.status = 'draft' and not was_inked then
     if (new.territory_id, new.account_id) is distinct from (old.territory_id, old.account_id) then
       new.territory_id := private.giving_territory(new.territory_id, new.account_id);
@@ -92,7 +95,7 @@ begin
     if old.status = 'draft' or new.status = 'signed' and old.status <> 'signed' then
       allowed.doc_date := new.doc_date; allowed.week_ending := new.week_ending;
     end if;
-    -- Calls are merged, whoever has signed for what.
+    -- A signed draft may get another call, because calls can be merged after somebody has signed.
     if old.status = 'draft' then allowed.visit_id := coalesce(new.visit_id, old.visit_id); end if;
     if old.status = 'ordered' then
       allowed.pulled_by := new.pulled_by; allowed.pulled_lines := new.pulled_lines;
@@ -103,14 +106,16 @@ begin
   perform private.check(allowed is not distinct from new,
     'This document has been submitted, so its store, addresses and dates can no longer change.');
 
-  -- What follows by itself.
-  -- A delivery booked for a later week stays there, and one without a week gets none.
+  -- Fields that follow from the change.
+  -- Once its goods are handed over, a document counts in the week of that day, or in a later one if it was booked there already. If that week's sheet
+  -- is turned in, it counts in the next open week. A document without a week gets none.
   if old.delivered_at is null and new.status = 'signed' then
     new.week_ending := case when old.week_ending is not null then private.open_week(
       greatest(old.week_ending, new.week_ending, private.pay_week(new.doc_date, old.distributor_id)), old.account_id) end;
   end if;
-  -- The goods are given where the store signs for them, or stands when unsigned paper is issued: its former rep's van is not emptied. Paper
-  -- that was signed before it came here, without signal, names the van itself.
+  -- The goods come off the van of the territory that the store is on when it signs, or when the document is issued unsigned. The store may have been
+  -- moved since the draft was made, and its former rep's van must not be emptied. Only a document that was signed without signal, before it was sent
+  -- here, names its territory itself.
   if old.status = 'draft' and (inked and not was_inked or not inked and new.status = 'issued') then
     new.territory_id := private.giving_territory(
       case when new.signed_at < old.created_at then old.territory_id else (select territory_id from accounts where id = new.account_id) end,

@@ -1,10 +1,13 @@
--- One answer to what paper can carry of a call: what lies with whoever hands its goods over. A delivery that is still to be pulled is paper for that alone,
--- so what lies on the van is the rep's to bill beside it.
+-- With this migration, a document bills only those arrived special orders that lie with the person who hands over its goods: the rep or a driver. So
+-- beside a delivery that the warehouse hasn't pulled yet, the rep's own document bills what lies on the van.
 set local check_function_bodies = off;
 
--- Whether it lies with whoever hands over: on the van that serves its store, or in the building, on no ticket, for a driver. Without `delivered` either
--- will do. Without a warehouse what has come in is in one place for both: nobody knows which. What was sold without signal was on the van whose seal it
--- brings. The page has the same rule in `requests/known.ts`.
+-- Whether a special order has arrived and lies with the person who hands over a document's goods. `delivered`: true for a driver, false for the rep,
+-- null for either of them.
+-- The rep has it if it is on the van that serves the store or, for paper that was made without signal, on the van that the paper's seal names
+-- (`rn_van_seals`). If no van serves the store, the rep has what is on no van. A driver has it if it is in the warehouse and on no load ticket. If
+-- the distributor keeps no stock of a warehouse, nobody knows where it is, so either of them can bring it.
+-- The page has the same rule: `whoHandsOver` in `visit/requests/arrivals.ts`.
 create or replace function private.is_at_hand(special rn_special_orders, delivered boolean default null) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -18,10 +21,11 @@ begin
       and (delivered is true or private.is_driven_to(special.account_id)));
 end $$;
 
--- What a finished call orders late, or void paper leaves to it, is billed there, also what came in since it was over.
+-- Lets a finished call bill special orders that have arrived since it was over: until the transaction ends, `private.owed` treats it as open.
 create function private.reopen(call uuid) returns void language sql as $$
   select set_config('fieldhand.reopened', call::text, true) $$;
 
+-- Trigger for lines of calls: if more is ordered on a finished call, that call can bill special orders that have arrived since it was over.
 create function private.order_late() returns trigger language plpgsql as $$
 begin
   if exists (select from rn_visits where id = new.visit_id and status = 'complete') then perform private.reopen(new.visit_id); end if;
@@ -32,6 +36,8 @@ create trigger rn_visit_lines_50_late_insert after insert on rn_visit_lines
 create trigger rn_visit_lines_50_late_update after update of ordered on rn_visit_lines
   for each row when (new.ordered > greatest(old.ordered, 0)) execute function private.order_late();
 
+-- Trigger for documents that become void or go to a driver: decides anew which of the call's documents bill which special orders. If this one had
+-- billed some, a finished call can bill arrived special orders again.
 create or replace function private.release_special_orders() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -42,8 +48,8 @@ begin
   return null;
 end $$;
 
--- What a call still owes, line by line. Of what no van carries its open paper bills what lies with whoever hands that paper's goods over; what lies with
--- others has been asked for, whichever paper had it until now.
+-- What a call still owes, line by line. Of what no van carries its open paper bills what lies with whoever hands that paper's goods over; what lies
+-- with others has been asked for, whichever paper had it until now.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
@@ -95,8 +101,8 @@ begin
     where s.special or not u.awaited;
 end $$;
 
--- Whether a call has more to bill on paper of this kind than stands. What only others can hand over is none of its matter; and `beside` a delivery that
--- follows the call only what that can't bring.
+-- Whether a call has more to bill on paper of this kind than stands. What only others can hand over is none of its matter; and `beside` a delivery
+-- that follows the call only what that can't bring.
 drop function private.is_owed(uuid, rn_invoices);
 create function private.is_owed(call uuid, paper rn_invoices, beside boolean default false) returns boolean language plpgsql stable as $$
 begin
@@ -109,7 +115,11 @@ begin
           and not (beside and private.is_at_hand(s, true)) and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part) end);
 end $$;
 
--- Makes one document of a call, or finds the one that stands for it.
+-- Makes a document for a call, unless a document of the same kind bills these goods already or still can. Answers the `id` of the new or the existing
+-- document, and whether it was `made` for this request, now or when the request was sent before.
+--   asked   `head`, `lines` and `ink` as a device holds them. A head without a `kind` names an existing document, which is submitted to the warehouse
+--           if the head has the status `ordered`
+--   beside  documents that the person was shown and wants left as they are
 create or replace function private.raise_document(call uuid, asked jsonb, beside uuid[], out id uuid, out made boolean)
 language plpgsql as $$
 declare
@@ -122,9 +132,10 @@ begin
   id := head.id;
   made := head.kind is not null;
   if made and exists (select from rn_invoices i where i.id = head.id) then
-    -- It landed before, perhaps without its ink: that goes onto the lines that were signed for.
+    -- The document has landed before. If its signature comes only now, it gets the lines that were signed for: the old ones are deleted here.
     if asked -> 'ink' <> 'null' and private.state_of_lines(head.id) = 'open' then delete from rn_invoice_lines where invoice_id = head.id; end if;
-    -- Or without its lines: older devices send those by themselves. Void paper may have lost them since.
+    -- Its lines are missing if they were deleted just now, or if an older page had sent the document without them. A void document may have lost its
+    -- lines since, and gets none.
     if not exists (select from rn_invoice_lines where invoice_id = head.id)
       and exists (select from rn_invoices i where i.id = head.id and status <> 'void') then
       perform private.write_rows('rn_invoice_lines', lines);
@@ -143,18 +154,20 @@ begin
     where private.state_of_lines(i.id) = 'open' and not (made and private.is_again(i)) order by nth);
   beside_delivery := free <> '{}' and head.status is distinct from 'ordered'
     and not exists (select from rn_invoices i where i.id = any (free) and i.status <> 'ordered');
-  -- Paper that somebody has signed for is made whatever stands, and more is billed beside what is fixed. Where nothing more is ordered, somebody
-  -- has agreed to a second set.
+  -- A document that is signed already is always made. Any other is made if the call has none of this kind outside `beside`, or if the call owes
+  -- something that no open document can bill. If it is made though the call owes nothing, somebody has agreed to a second set of documents (`again`).
   if made and (standing = '{}' or asked -> 'ink' <> 'null' or (free = '{}' or beside_delivery) and private.is_owed(call, head, beside_delivery)) then
     perform private.write_rows('rn_invoices', jsonb_build_array(asked -> 'head' || jsonb_build_object('visit_id', call,
       'account_id', private.standing_store(head.account_id), 'again', standing = '{}' and beside <> '{}' and not private.is_owed(call, head))));
-    -- What both could bill is the delivery's already: the rest is written as the call is followed.
+    -- Beside a delivery, `private.follow_call` writes the lines later, because this document bills only what the delivery doesn't. A signed document
+    -- gets its own lines.
     if not beside_delivery or asked -> 'ink' <> 'null' then perform private.write_rows('rn_invoice_lines', lines); end if;
     return;
   end if;
 
   made := false;
-  -- Of several that are still the rep's own nobody can tell which is meant.
+  -- An existing document is used in place of this one. If a driver was to deliver this one, the existing draft goes to the driver. If several
+  -- documents can still change, nobody can tell which of them is meant, so all stay as they are.
   id := coalesce(free[1], standing[1], id);
   if cardinality(free) = 1 then
     update rn_invoices i set status = 'ordered', ordered_at = head.ordered_at
@@ -162,13 +175,14 @@ begin
   end if;
 end $$;
 
--- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call
--- without paper, else
---   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are billed too often
---   gone     documents on which nothing was left
---   several  kinds of which more than one document is still open, so that nobody can tell which is meant
---   missing  what is ordered and stands on no paper
---   unasked  special orders that nobody has asked for
+-- Writes what a call orders onto those of its documents that can still change, except for those in `beside`, and settles the call
+-- (`private.settle_call`). Answers null for a call without paper, otherwise
+--   docs     all of the call's documents, each with its `changes` and `prices` as `private.take_over` answers them, or null if it was left as it is.
+--            `says`: for a document that can't change any more, the parts of which the call's paper bills more than is ordered
+--   gone     documents that were withdrawn, because no lines were left on them
+--   several  kinds of which more than one document can still change. Nobody can tell which of them is meant, so none was changed
+--   missing  what is ordered but on no document
+--   unasked  special orders that nobody has requested yet
 --   refused  why nothing was written
 create or replace function private.follow_call(call uuid, beside uuid[] default '{}') returns jsonb
 language plpgsql set plan_cache_mode = force_generic_plan as $$
@@ -199,18 +213,19 @@ begin
         status <> 'ordered' and bool_or(status = 'ordered') over (partition by kind, coalesce(product_kind, 'product')) as is_rest
       from rn_invoices i where visit_id = call and id <> all (beside) and private.state_of_lines(id) = 'open' and not private.is_again(i)) o;
     wanted := array(select o from private.order_of(call, free) o);
-    -- What a delivery leaves is the rep's own.
+    -- The rep's own document beside a delivery (`rest`) comes last: it bills what the delivery leaves.
     for doc in select * from rn_invoices where id = any (free || rest) order by id = any (rest), created_at, id loop
       changes := private.take_over(doc, case when doc.id = any (rest) then array(select o from private.order_of(call, array[doc.id]) o) else wanted end);
       written := jsonb_build_object(doc.id, changes) || written;
-      -- One that came without lines still waits for them, but for one that was made just now beside a delivery, which brings all of it.
+      -- A document without lines is withdrawn if its lines were taken off just now, or if it was made just now and the delivery beside it bills
+      -- everything. Any other one still waits for its lines, because older pages send them in a request of their own.
       if (changes -> 'changes' <> '[]' or doc.id = any (rest) and doc.document_no = doc.id::text)
         and not exists (select from rn_invoice_lines where invoice_id = doc.id) then
         perform private.withdraw_paper(doc);
         gone := gone || jsonb_build_object('id', doc.id, 'kind', doc.kind, 'document_no', doc.document_no);
       end if;
     end loop;
-    -- Where one went, what was made a second time by consent counts from now on.
+    -- A document of a second set counts once the older document of its kind is gone (`private.is_again`). So if one has gone, all are written again.
     exit when gone = before;
   end loop;
   perform private.settle_call(call);
@@ -246,8 +261,10 @@ exception when others then
   return '{"docs": [], "gone": [], "several": [], "missing": [], "unasked": []}' || jsonb_build_object('refused', sqlerrm);
 end $$;
 
--- An arrived special order is to be delivered: its store gets a call that holds what it has asked for of the part, whatever came with it, and no paper yet.
--- Where a call is open already, its sheet fills in arrivals by itself. `arrived`: the `id` of each.
+-- Opens a call at each store whose special orders have arrived, so that somebody delivers them. The call has no paper yet. It orders as much as the
+-- store had requested, even if more has come. If the store has an open call, no other one is made, because that call's sheet fills in arrived goods
+-- by itself.
+-- `arrived`: an array of objects, each with the `id` of a special order.
 create or replace function private.open_calls(arrived jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -284,8 +301,8 @@ begin
   end loop;
 end $$;
 
--- What a store turns down comes off the order of its open calls, wherever that was said: they would bill it, or ask for it anew. What is on paper stays
--- with that, and what its shelf wants of an ordinary part stays ordered.
+-- What a store turns down comes off the order of its open calls, wherever that was said: they would bill it, or ask for it anew. What is on paper
+-- stays with that, and what its shelf wants of an ordinary part stays ordered.
 create function private.take_off_order() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -352,7 +369,10 @@ create trigger rn_special_orders_70_finished after update on rn_special_orders f
   when (old.invoice_id is null and new.invoice_id is not null or old.refused_at is null and new.refused_at is not null)
   execute function private.take_off_finished();
 
--- What the calls ahead need beyond the van and what is coming to it. Of `p_ticket` itself only what comes for stores counts: the rest is proposed anew.
+-- Suggests what a territory's van should load for the calls of `p_days` days, beginning with `p_from`: what they need, less what is on the van and
+-- what its open load tickets bring. Answers each part with the quantity to load (`load_qty`) and the figures behind it.
+--   p_pct     a factor for what calls usually take: 1.5 is half as much again
+--   p_ticket  the load ticket that is being filled. At most its special orders count as coming, because its other lines are suggested anew
 create or replace function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_ticket uuid default null) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   select coalesce(jsonb_agg(jsonb_build_object(
@@ -369,7 +389,8 @@ language sql stable set search_path = public, pg_temp as $$
     from rn_stock_locations v
     join rn_stock_docs d on d.location_id = v.id and d.kind = 'load' and d.status = 'draft'
     join rn_stock_doc_lines l on l.stock_doc_id = d.id and (d.id is distinct from p_ticket or l.special_order_id is not null)
-      -- What comes for a store beside its call is nobody's stock; a call that was taken over from a driver has ordered it.
+      -- The goods of a special order are for its store alone, so they cover no other order. But once the rep has taken over the store's delivery from
+      -- a driver, its call orders these goods, too, and they count.
       and not exists (select from rn_special_orders o where o.id = l.special_order_id and private.is_set_aside(o) and not private.is_carried(account_id))
     left join private.product_of(l.part_no) p on true
     where v.territory_id = p_territory

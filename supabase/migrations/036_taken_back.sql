@@ -1,7 +1,9 @@
--- What becomes of ink whose answer was lost.
+-- What happens to a signature that has landed without the device knowing it, because the answer was lost.
 set local check_function_bodies = off;
 
--- What a store has taken back on the device may have landed unheard: it comes off here, with its money, unless the goods have changed hands since.
+-- Takes signatures off a call's documents, with the payments that were made with them. They were cleared on a device, but had landed before that, and
+-- the answer was lost. Once the goods have been handed over, the signature and its payment stay.
+-- `docs`: as `rn_paper_land` takes them. Their `cleared` names the signatures and payments.
 create function private.take_back(call uuid, docs jsonb) returns void language plpgsql as $$
 declare
   taken jsonb := jsonb_path_query_array(docs, '$[*].cleared[*]');
@@ -14,19 +16,22 @@ begin
   where i.delivered_at is null and i.signed_at is null and not private.is_booked(p);
 end $$;
 
--- Ink stands for the lines that it was given for. Its paper may have landed unheard, and be void by now or say something else for good: then it lands
--- beside that, under the same new ids however often it is sent. What is at a store out of reach doesn't show, and is there all the same.
+-- Answers a document from a device (`head`, `lines`, `ink`) as it is to be saved. A signature stays with the lines that it was given for. If the
+-- document has landed before, and by now is void, at another store, or has other lines that can't change any more, the signed one gets new ids and
+-- becomes a document of its own. The new ids are made from the old ones, so they are the same each time it is sent.
+-- `private.store_of` also finds documents at stores that the caller may not read.
 create or replace function private.beside(asked jsonb) returns jsonb language plpgsql as $$
 declare
   paper uuid := (asked -> 'head' ->> 'id')::uuid;
 begin
   while asked -> 'ink' <> 'null' and not private.was_cleared(paper, asked -> 'ink') and (
-    -- It has landed beside this one, which may be open again by now.
+    -- It has landed under the new id before, and stays there, even if the document with the old id can be changed again by now.
     private.store_of(md5(paper::text)::uuid) is not null or
     private.store_of(paper) <> private.this_store() or exists (
       select from rn_invoices where id = paper and (ink_id = (asked -> 'ink' ->> 'ink_id')::uuid) is not true
         and (status = 'void'
-          -- A driver brings it from the building, or has done so; these goods have been handed over here. What is then left for him follows by itself.
+          -- The document with the old id is a driver's delivery by now, but these goods were handed over by the rep. `private.follow_call` then takes
+          -- them off the delivery, if that can still change.
           or ordered_at is not null and asked #>> '{head, status}' is distinct from 'ordered'
           or private.state_of_lines(id) <> 'open' and not private.bills(id, asked -> 'lines'))))
   loop
@@ -38,11 +43,16 @@ begin
   return asked;
 end $$;
 
--- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
--- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
--- and tells its step; the device keeps the ink. Ink that has landed unheard and was cleared since does not come back: `cleared` names its documents.
--- A document's own `cleared` are the signatures that were taken back on the device, each with its `ink_id` and `payment_id`.
--- `waiting` is the money that the store's next invoice is paid with. `p_seal` is that of the van which has given the goods.
+-- Saves documents that were made without signal, then their signatures, payments and handovers. All of this is one transaction, so nobody else can
+-- change in between what the store has signed for.
+--   p_docs  as `rn_paper_raise` takes them, each also with its `payment` and `submit` as `rn_sign` takes them. `cleared`: signatures that were
+--           cleared on the device, each with its `ink_id` and `payment_id`
+--   p_seal  names the van that has given the goods (`rn_van_seals`)
+-- Answers like `rn_paper_raise`, and also
+--   refused  the kind of the document that was refused, and why. Without a `step`, no document was saved. With one, all of them were, but this one
+--            and those after it aren't signed, and the device keeps their signatures
+--   cleared  documents whose signature had landed before and was cleared since. It isn't put on again
+--   waiting  money that was paid on void documents. It pays the store's next invoice
 create or replace function rn_paper_land(p_visit uuid, p_docs jsonb, p_seal text default null) returns jsonb language plpgsql as $$
 declare
   cleared uuid[];

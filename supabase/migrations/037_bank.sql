@@ -1,10 +1,12 @@
--- What the bank has had of whom and in which week, by each who copied it: nobody's copy takes back another's. It is written from the payouts
--- themselves, and goes along with a store that is moved and with payouts that go to another week, where they would be paid once more.
+-- What the bank was told to pay: how much, to whom and for which week. Each person who copies a week's payouts for the bank has rows of their own
+-- (`rn_payouts_copied`), so that one person's copy doesn't replace another's.
+-- The amounts come from the payouts in the database, not from the page. The rows stay with a store that moves to another territory, and go along with
+-- payouts that are moved to another week. Otherwise these would be paid a second time there.
 create table private.bank_had (
   id uuid primary key default gen_random_uuid(),
-  -- None: copied before anybody wrote down by whom. The next copy takes its place.
+  -- Null for copies of early versions, which didn't note who had copied the list. The next copy of the same week replaces such a row.
   copied_by uuid,
-  -- Whoever is taken off the store's people since has had it all the same.
+  -- No foreign key: somebody who was taken off the store's people has had the money all the same.
   person_id uuid not null,
   name text not null,
   account_id uuid not null references accounts on delete cascade,
@@ -16,7 +18,7 @@ create table private.bank_had (
 create index on private.bank_had (week_ending, person_id);
 create index on private.bank_had (account_id);
 
--- What pages sent as their lists until now: it may be anything.
+-- Takes over the lists that pages have sent until now. Nobody had checked them, so payouts that don't fit are left out.
 insert into private.bank_had (person_id, name, account_id, week_ending, payout_type, method, amount)
 select e.id, e.name, e.account_id, week_ending, key[1], key[2], (p ->> 'amt')::numeric
 from rn_payout_copies c cross join jsonb_path_query(payouts, '$[*]') p
@@ -24,14 +26,17 @@ cross join regexp_match(p ->> 'key', '^\["[^"]*",(?:"([^"]*)"|null),"(card|check
 join rn_account_employees e on e.id::text = p ->> 'payee' and e.distributor_id = c.distributor_id
 where key is not null and jsonb_typeof(p -> 'amt') = 'number';
 
--- Which lists were copied, and by whom. Nobody reads their `payouts` any more: the next release drops them.
+-- Several people can now copy the same list for the bank, each with a row of their own. Nobody reads the column `payouts` any more.
 alter table rn_payout_copies alter payouts drop not null, add copied_by uuid,
   drop constraint rn_payout_copies_distributor_id_territory_id_week_ending_key,
   add unique nulls not distinct (distributor_id, territory_id, week_ending, copied_by);
 call private.guard_figures('rn_payout_copies');
 
--- By the territory that each person's store is on now. `list` names that territory's, as copied by the same person.
 drop function private.payouts_had(date);
+
+-- What the bank has had of a week (`private.bank_had`), for the territories that the caller works. `territory_id`: the territory that the payee's
+-- store is on now. `list`: stands for that territory's list as `copied_by` has copied it. `key`: stands for the payee, the kind of payout and the way
+-- of payment. `payout`: as pages up to 1.2.0 read it.
 create function private.payouts_had(week date) returns table (territory_id uuid, copied_by uuid, list text, key text, amount numeric, payout jsonb)
 language sql stable security definer set search_path = public, pg_temp as $$
   select territory_id, copied_by, row(territory_id, copied_by)::text, key, amount,
@@ -46,8 +51,11 @@ language sql stable security definer set search_path = public, pg_temp as $$
   ) had
   where amount <> 0 $$;
 
--- The same by territories: as the caller has copied its list, or else whoever did first (`copied`); and what went with another list, unless the caller's
--- copy of this one has it, too. Where several had it, one's own tells of it, or else the one with the most.
+-- What the bank has had of a week, by territory. Only pages up to 1.2.0 ask for it.
+-- A row with `copied` has the territory's own list: as the caller has copied it or, if the caller hasn't, as the first person did. A row without
+-- `copied` has payouts of the territory that went with another list, for instance because their store has moved since. Those that the caller's copy
+-- of the territory's own list has, too, are left out. If several people have copied such a payout, the caller's copy counts, or else the highest
+-- amount.
 create or replace function rn_payouts_had(p_week date) returns table (territory_id uuid, payouts jsonb, copied boolean) language sql stable as $$
   with copy as materialized (
     select *, row(c.territory_id, copied_by)::text as list from rn_payout_copies c where week_ending = p_week
@@ -65,7 +73,8 @@ create or replace function rn_payouts_had(p_week date) returns table (territory_
   union all
   select territory_id, jsonb_agg(payout), false from other group by territory_id $$;
 
--- Notes that the caller has copied the lists of a week: of each its `territory_id`, and the `total` that it showed. Refuses where that has changed.
+-- Notes that the caller has copied a week's payouts for the bank. `p_lists`: for each list its `territory_id`, which is null for stores without a
+-- territory, and the `total` that the page showed. Refuses if a total has changed since.
 create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -103,7 +112,8 @@ begin
   perform private.check(not is_changed, 'The payouts have changed since they were read. Look at them as they are now, and copy again.');
 end $$;
 
--- What the bank has had goes along with payouts that are moved to another week, as far as it is not that of what they leave there.
+-- When payouts (`lines`) are moved from the week `was` to another `week`, moves what the bank has had of them (`private.bank_had`), too. If the bank
+-- has had less than all payouts of a person in the week `was`, what it has had counts first for those that stay.
 create function private.bank_goes_along(store uuid, lines uuid[], was date, week date) returns void
 language sql security definer set search_path = public, pg_temp as $$
   with payout as (
@@ -121,17 +131,17 @@ language sql security definer set search_path = public, pg_temp as $$
   insert into private.bank_had (copied_by, person_id, name, account_id, week_ending, payout_type, method, amount)
   select copied_by, person_id, name, account_id, week, payout_type, method, going from had $$;
 
--- As before, with what the bank has had of them.
+-- As before; and what the bank has had of these payouts is moved to the other week, too.
 create or replace function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
 declare
   store constant uuid := (select account_id from rn_spiff_runs where id = p_run);
   run rn_spiff_runs;
   there uuid;
 begin
-  -- Of a run that is gone nothing is known.
+  -- If the run was deleted, its store isn't known. Then the check below refuses.
   perform private.work_store(store) where store is not null;
   perform private.lock_payouts(store);
-  -- The answer to the first request was lost.
+  -- The lines are in that week already: this request was sent before, and the answer was lost.
   if p_lines <> '{}' and p_lines <@ array(select id from rn_spiff_lines where run_id in (select id from private.week_runs(store, p_week))) then return; end if;
 
   select * into run from rn_spiff_runs where id = p_run for update;
@@ -151,6 +161,6 @@ begin
     select (jsonb_populate_record(run, jsonb_build_object('id', there, 'week_ending', p_week, 'created_at', now(), 'updated_at', now()))).*;
   end if;
   update rn_spiff_lines set run_id = there where id = any (p_lines);
-  -- Whoever still sees them as they were has to look again.
+  -- Pages that still show one of the runs as it was are refused (`p_seen`) until they have read it again.
   update rn_spiff_runs set updated_at = now() where id in (p_run, there);
 end $$;

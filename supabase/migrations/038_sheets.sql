@@ -1,7 +1,9 @@
--- The last day under which something is filed that counts in a week: somebody typed its week ending, or another day closed the weeks then.
+-- The latest `week_ending` that still counts in a week. It may be up to three days later than the week's own, because somebody has typed another day,
+-- or because weeks ended on another weekday then.
 create function private.filed_until(week date) returns date language sql immutable parallel safe as $$ select week + 3 $$;
 
--- As before; and a week that was reopened beneath a turned-in one takes its own again: no other sheet claims that.
+-- As before; and an earlier week that was reopened takes new entries again, even if a later one is turned in, unless the later sheet was turned in
+-- for that week, too (`claim_week`).
 create or replace function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -17,7 +19,8 @@ begin
   return private.pay_week(closed + 7, (select distributor_id from accounts where id = store));
 end $$;
 
--- As before; and money of such a week is still put right there.
+-- Whether a payment is on a turned-in sheet, so that it can't change any more. A payment in an earlier week that was reopened can still change, even
+-- if later weeks are turned in.
 create or replace function private.is_turned_in(payment rn_payments) returns boolean
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -25,18 +28,19 @@ begin
     and private.open_week(payment.week_ending, payment.account_id) <> payment.week_ending;
 end $$;
 
--- As before; and a call that another sheet has told of by then stays there, though the week that it is named for is open again.
+-- As before; and a call that is on a turned-in sheet already stays there, even if the week that its page names is open again.
 create or replace function private.guard_call() returns trigger language plpgsql as $$
 declare
   open date;
 begin
-  -- Saves of what was merged go to the call that took it in: whoever claimed an id would catch them all.
+  -- `merged` has the ids of the calls that were merged into this one, because later saves of those calls go here. Pages can't set it: otherwise a
+  -- call could claim the id of any other call, and would get its saves.
   new.merged := coalesce(old.merged, '{}');
   if new.source = 'app' then
-    -- A page that can't tell which day closes the week leaves it out.
+    -- A page that doesn't know on which day weeks end sends no `week_ending`.
     new.week_ending := coalesce(new.week_ending, private.pay_week(new.visit_date, new.distributor_id));
     open := private.open_week(new.week_ending, new.account_id);
-    -- Further from its day the week would pass for a slip of the pen.
+    -- A call whose week ends more than 60 days after its day counts as mistyped (`rn_doubtful_visits`). So it isn't moved that far.
     if open <= new.visit_date + 60 then
       new.week_ending := greatest(new.week_ending,
         case when private.is_told(old.week_ending, old.account_id) then old.week_ending else least(old.week_ending, open) end);
@@ -48,7 +52,8 @@ begin
   return new;
 end $$;
 
--- As before; and from the first three days of a territory's first period, too: no sheet before that one has what is filed there.
+-- As before; and the store takes along what is filed under the first three days of its old territory's first period, too. Usually such days belong to
+-- the sheet of the week before, but here there is none.
 create or replace function private.take_sheet_along() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -80,7 +85,8 @@ begin
   return null;
 end $$;
 
--- As before. What a document was paid with before (`earlier`) may stand on the sheet of a territory that its store has left, in the same days.
+-- As before. `earlier`: payments for the same documents that are on an earlier sheet or, if the store has changed territories, on another territory's
+-- sheet of the same days.
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$

@@ -1,18 +1,23 @@
--- Whoever hands something out has it themselves.
+-- Nobody can give a login more stores than their own login has.
 
--- Whoever names a login for the stores of a group works them all. Others may know that login's password, and which ones do nobody can tell.
 drop policy strangers on role_assignments;
 drop function private.could_read_through;
+
+-- Whether the caller works all stores of a group.
 create function private.works_group(id uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
   return not exists (select from accounts a where a.group_id = works_group.id and a.id not in (select * from private.worked_accounts()));
 end $$;
+
+-- Only somebody who works all stores of a group may give them to a login. Anybody else might know that login's password, and could then see the other
+-- stores through it.
 create policy strangers on role_assignments as restrictive for insert with check (private.check(
   scope_kind <> 'group' or private.works_group(scope_id),
   'This login would reach stores that yours does not. Somebody who works them all has to hand them over.'));
 
--- Pages that were opened on 1.0.0 ask for it until they are loaded again. It answers what stands on the territory's sheets, whatever days it is sent.
+-- Only for pages that were opened on 1.0.0 and not loaded again since. Answers what stores that have left a territory have on that territory's
+-- sheets. Whatever days are asked for, nothing of other territories' sheets is in the answer.
 create or replace function rn_checkin_left(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns json
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,12 +1,13 @@
--- What keeps a store from being deleted, and what goes along with it.
+-- Which rows keep a store from being deleted, and which are deleted with it.
 
--- As before; and what its own login has counted.
+-- As before; and a store's counts of repair orders (`rn_shop_cpro`) are deleted with it, too.
 create or replace function private.goes_along(link text) returns text[] language sql immutable as $$
   select case link when 'account_id' then '{rn_account_products,rn_account_contacts,rn_account_employees,rn_account_spiff_columns,rn_spiff_rates,
       rn_planned_calls,rn_account_settings,rn_visits,rn_invoices,rn_shop_cpro}'
     else '{accounts,rn_stock_locations,rn_territory_settings,rn_territory_price_lists,rn_territory_counts,rn_calendar_notes}' end::text[] $$;
 
--- As before; and of the paper for machines only what is signed: any other says nothing without them, and they count themselves.
+-- As before; and agreements and receipts for machines count only if they are signed. Others mean nothing without their machines, and machines count
+-- by themselves.
 create or replace function private.still_needed(link text, id uuid) returns jsonb language plpgsql stable as $$
 declare
   name text;
@@ -36,7 +37,8 @@ begin
   return needed;
 end $$;
 
--- Paper for machines has no key to its store, because what is signed outlives it.
+-- Trigger that deletes the unsigned agreements and receipts of a store that was deleted, if they have no machines. No foreign key can do that,
+-- because signed ones outlive the store.
 create function private.drop_empty_paper() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,6 +1,7 @@
 -- What somebody who leaves a territory is still owed there.
 
--- Who of those that run the territory wrote the sheet last: its expenses are theirs.
+-- Who wrote this sheet last, of the people whose own territory it is. The expenses on the sheet are owed to that person, even if somebody else has
+-- written it since.
 alter table rn_week_checkins add column kept_by uuid;
 create function private.note_keeper() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -11,7 +12,7 @@ end $$;
 create trigger rn_week_checkins_20_keeper before insert or update on rn_week_checkins
   for each row when (private.from_page()) execute function private.note_keeper();
 
--- Who can open the territory's sheets, and whether it is theirs to run.
+-- The people who can open a territory's check-in sheets. `runs`: whether the territory is their own.
 create function private.openers(place uuid) returns table (id uuid, runs boolean)
 language sql stable security definer set search_path = public, pg_temp as $$
   select p.id, p.territory_id is not distinct from place

@@ -1,6 +1,6 @@
--- Who has handed a delivery over, and what became of one that nobody did.
+-- Who has handed over a delivery, and which deliveries became void before anybody did.
 
--- As before; and the document names who has handed it over, as it does at the warehouse.
+-- As before; and `doc` has the name of the person who handed the goods over (`delivered_by_name`), like `rn_delivery_queue`.
 create or replace function rn_paper(p_id uuid) returns jsonb language plpgsql stable as $$
 begin
   perform private.look_into(private.store_of(p_id));
@@ -43,7 +43,7 @@ begin
     from rn_invoices i where i.id = p_id);
 end $$;
 
--- Deliveries that were taken back while a round lasts. Their boxes may be on the truck.
+-- Deliveries that became void in the last twelve hours, before anybody had handed them over. A driver may still have their boxes on the truck.
 create function rn_deliveries_gone() returns jsonb language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce(jsonb_agg(jsonb_build_object(
     'id', i.id, 'doc_date', i.doc_date, 'ship_to_name', i.ship_to_name, 'territory_id', i.territory_id, 'is_pulled', i.pulled_at is not null,

@@ -1,4 +1,4 @@
--- As before; and in words that hold for a rep, too.
+-- As before; and the refusal tells who can set the wording, because reps read it, too.
 create or replace function private.raise_agreement(store uuid, asked jsonb) returns void language plpgsql as $$
 declare
   party constant jsonb := private.party(store);

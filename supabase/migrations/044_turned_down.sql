@@ -1,4 +1,5 @@
--- What a store has turned down is reckoned as calls are asked what they owe: nobody writes other people's orders for that.
+-- With this migration, goods that a store has turned down come off a call's order only when `private.owed` computes what the call still owes. The
+-- lines of the order stay as somebody has saved them.
 set local check_function_bodies = off;
 
 drop trigger rn_special_order_turndowns_20_order on rn_special_order_turndowns;
@@ -9,11 +10,12 @@ drop function private.take_off_finished();
 -- How far whoever saved the call had heard of what its store turns down, or is billed elsewhere; a device's own clock can't tell.
 alter table rn_visits add heard_until timestamptz;
 call private.guard_figures('rn_visits');
--- Until now what was turned down came off the lines themselves.
+-- Until now, turned-down goods were taken off the lines themselves. With this `heard_until`, they don't come off these calls a second time.
 update rn_visits v set heard_until = now()
 where exists (select from rn_special_order_turndowns t where t.account_id = v.account_id and requested_at > v.updated_at);
 
--- With what it was still to have its call may be over. Calls are locked before the special orders that follow.
+-- Trigger: once a store turns down a special order, its open calls may owe nothing more, and are complete then. This runs before the trigger that
+-- writes special orders (`private.turndown_effect`), because everybody locks calls first.
 create function private.settle_turned_down() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -23,9 +25,9 @@ end $$;
 create trigger rn_special_order_turndowns_25_settle after insert on rn_special_order_turndowns
   for each row execute function private.settle_turned_down();
 
--- As before. What its store has turned down, or another of its calls bills, is off the order of whoever saved the call and had not heard of that: it is
--- neither billed nor asked for anew. Whoever orders it after that gets it, off the van where it still lies there, once what has come in beside it and
--- what the call has asked for don't do. A finished call asks for none of it anew.
+-- As before. What its store has turned down, or another of its calls bills, is off the order of whoever saved the call and had not heard of that: it
+-- is neither billed nor asked for anew. Whoever orders it after that gets it, off the van where it still lies there, once what has come in beside it
+-- and what the call has asked for don't do. A finished call asks for none of it anew.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
@@ -86,7 +88,7 @@ begin
     where s.special or not u.awaited;
 end $$;
 
--- As before; and the call keeps how far its sheet had heard of what the store turns down.
+-- As before; and the save writes `heard_until`: up to when the page knew what the store had turned down.
 create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
@@ -96,7 +98,7 @@ begin
   sent.id := private.standing_call(sent.id);
   sent.account_id := private.standing_store(sent.account_id);
   select * into call from rn_visits where id = sent.id for no key update;
-  -- Somebody else may have saved in the very same instant.
+  -- This save has landed before. `visited_by` is compared, too, because somebody else may have saved at the very same moment.
   if call.updated_at = sent.updated_at and call.visited_by is not distinct from sent.visited_by then
     return jsonb_build_object('visit', call, 'newer', null);
   end if;
@@ -110,19 +112,20 @@ begin
                          outcome, outcome_reason, updated_at, heard_until)
   values (sent.id, sent.distributor_id, sent.account_id, sent.territory_id, sent.visit_date, sent.week_ending, sent.notes, sent.source,
           sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at, sent.heard_until)
-  -- Without the distributor: it is part of a key, and such an update would wait for paper that is being raised, which waits for this save.
+  -- `distributor_id` isn't written again: it is part of a key that documents refer to. Such an update would wait for a document that is just being
+  -- made, and that one waits for this save.
   on conflict (id) do update set
     account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
     notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
     outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at,
     unread = coalesce(sent.unread, rn_visits.unread),
-    -- An older page says nothing of it: it has heard of nothing since the call was last saved.
+    -- An older page sends no `heard_until`: it knows of nothing that has happened since the call was last saved.
     heard_until = coalesce(greatest(sent.heard_until, rn_visits.heard_until), rn_visits.updated_at)
   returning * into call;
 
   delete from rn_visit_lines
   where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines))
-    -- One that came in meanwhile stays, unless this save has the part, too.
+    -- A line that somebody else has added meanwhile stays, unless this save has a line for the same part.
     and (p_gone is null or id = any (p_gone) or part_no in (select part_no from jsonb_populate_recordset(null::rn_visit_lines, p_lines)));
   perform private.write_rows('rn_visit_lines', (
     select jsonb_agg(l || jsonb_build_object('distributor_id', call.distributor_id, 'visit_id', call.id))
@@ -130,7 +133,8 @@ begin
   return jsonb_build_object('visit', call, 'newer', null);
 end $$;
 
--- Writes onto a call's lines what is off its order. Once it is merged it has one word for all of them of how far it has heard.
+-- Takes goods that the store has turned down off the lines of a call that is about to be merged. Until then, only `private.owed` leaves them out, by
+-- the call's `heard_until`. The merged call has lines of several calls, but only one `heard_until`.
 create function private.take_off(call uuid) returns void language plpgsql as $$
 declare
   owed constant jsonb := (select jsonb_object_agg(line, qty) from (select line, sum(qty) as qty from private.owed(call) group by line) o);
@@ -141,12 +145,12 @@ begin
   where id = line and o.qty > (owed ->> line::text)::numeric;
 end $$;
 
--- As before; and of each what is off its order stays off it.
+-- As before; and goods that the store has turned down stay off the order (`private.take_off`).
 create or replace function rn_visit_merge(p_kept uuid, p_others uuid[]) returns jsonb language plpgsql as $$
 declare
   answer jsonb;
 begin
-  -- Somebody else may have merged it meanwhile.
+  -- If somebody else has merged this call into another one meanwhile, that one is kept.
   p_kept := private.standing_call(p_kept);
   p_others := array_remove(p_others, p_kept);
   perform private.enter_store((select account_id from rn_visits where id = p_kept));
@@ -168,7 +172,8 @@ begin
   select jsonb_build_object('moved', (select count(*) from moving), 'dropped', count(*) filter (where visit_id <> p_kept and nth > 1))
   into answer from line;
 
-  -- Whoever has the call open elsewhere learns that more has come onto it, and saves of the others go here. A draft of it stays the newer one.
+  -- With a later `updated_at`, pages that have the call open notice that more has come onto it. It is only a millisecond later, so a draft of the
+  -- call still counts as newer. Later saves of the other calls go here (`private.take_along`).
   update rn_visits kept set updated_at = updated_at + interval '1 millisecond',
     notes = (select string_agg(btrim(v.notes), e'\n' order by array_position(p_kept || p_others, v.id))
              from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> '')
@@ -180,8 +185,9 @@ begin
   return answer || jsonb_build_object('visit', (select v from rn_visits v where id = p_kept));
 end $$;
 
--- Whether a call has more to bill on paper of this kind than stands: nothing that only others can hand over, nor what its store has turned down since;
--- and `beside` a delivery that follows the call only what that can't bring.
+-- Whether a call owes something that a document like `paper` could bill: one of the same kind, and handed over by the same person, rep or driver. A
+-- special order counts only if that person has the goods, and if the store hasn't turned it down since the call was saved.
+-- `beside`: true if the call has an open delivery. Then only goods that a driver can't bring count.
 create or replace function private.is_owed(call uuid, paper rn_invoices, beside boolean default false) returns boolean language plpgsql stable as $$
 begin
   return exists (
@@ -196,7 +202,7 @@ begin
           and not (beside and private.is_at_hand(s, true)) and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part) end);
 end $$;
 
--- As before; and what its store is about to turn down comes last.
+-- As before; and special orders that the store wants to turn down count as lying with somebody else, as long as that waits for approval.
 create or replace function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -225,7 +231,8 @@ begin
     cross join lateral (select private.is_at_hand(o, d.delivered) as is_with_him offset 0) h
     cross join lateral (select is_with_him and t.id is null as lies_there) w
     where o.account_id = d.account_id and (o.invoice_id = document
-      -- Its store's calls have it on their order once it lies on a van, whichever that is, and those that were taken over from a driver, too.
+      -- Special orders that lie with somebody else can be billed, too, because the store's calls order these goods: those that the store's rep or
+      -- driver can bring, those on any van and, if the rep has taken over the call's delivery from a driver, all others.
       or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null
         and (is_with_him or o.van_id is not null or d.carried or private.is_at_hand(o)))
   ), settled as (

@@ -1,8 +1,9 @@
--- Whatever leaves a van has come there, also where no books of a warehouse are kept.
+-- If a distributor keeps no stock of a warehouse, special orders arrive on a van. With this migration, they come onto the van's stock. Before, only
+-- their sale came off it.
 set local check_function_bodies = off;
 
--- What has come straight to a van is on its books from then on. Like its sale it doesn't tell what else there is of the part, and what the maker bills
--- counts where the van has it on its books.
+-- Adds a special order that has arrived on a van, without a load ticket, to the van's stock. This movement is a 'return', because that doesn't tell
+-- how much of the part the van has (`private.tells_stock`). Parts that the manufacturer bills are only added if the van's stock of them is known.
 create function private.put_on_van(special rn_special_orders) returns void language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, note, created_by, occurred_at)
@@ -20,8 +21,9 @@ create trigger rn_special_orders_60_van after update on rn_special_orders for ea
   when (old.fulfilled_at is null and new.fulfilled_at is not null and new.van_id is not null)
   execute function private.come_in();
 
--- So is what came in that way before this file and nobody has billed or counted since. What was billed is missing there until the next count, and what
--- a load or another van may have brought is on the books.
+-- Special orders that had arrived on a van before this migration are added, too. Left out are those that were billed or counted since, and those of
+-- which a load or another van has brought the same part since, because they may be in the stock already. Those that were billed leave the stock too
+-- low until the next count.
 select private.put_on_van(o) from (
   select o from rn_special_orders o
   where status = 'fulfilled' and van_id is not null
@@ -33,7 +35,8 @@ select private.put_on_van(o) from (
   offset 0) came
 where private.count_after((o).fulfilled_at, (o).van_id, (o).product_id, (o).part_no, (o).distributor_id) is null;
 
--- As before; and a driver takes nothing off a van that a count has missed there since it came in: that has been in the building all the time.
+-- As before; and a special order that a driver brings doesn't come off the van's stock if a count has missed it there since it arrived: it was in the
+-- building all the time.
 create or replace function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -46,13 +49,14 @@ begin
     return null;
   end if;
   if (old.status, new.status) not in (('draft', 'issued'), ('ordered', 'signed'))
-    -- It may be signed again.
+    -- The goods have left already: a document whose signature was cleared is signed again.
     or exists (select from rn_stock_moves where invoice_id = new.id) then return null; end if;
 
   select id into place from rn_stock_locations
   where active and case new.status when 'issued' then territory_id = new.territory_id else kind = 'warehouse' and distributor_id = new.distributor_id end;
   perform private.serve_special_orders(new.id);
-  -- The store has got them off this shelf. What was set aside elsewhere is anybody's.
+  -- The store got its special orders from this place, so they are noted as having been here. Goods that were set aside for them elsewhere are free
+  -- for anybody now.
   van := case new.status when 'issued' then place end;
   update rn_special_orders set van_id = van, loaded_at = null
   where invoice_id = new.id and place is not null and (van_id is distinct from van or van is null and loaded_at is not null);
@@ -74,7 +78,8 @@ begin
   return null;
 end $$;
 
--- As before; and what lies on the van for a store that has not ordered it on a call yet is nobody else's.
+-- As before; and a special order on the van doesn't count as stock (`on_hand`) until a call of its store orders the part, because it is for that
+-- store alone.
 create or replace function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_driven boolean default false)
 returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
 language sql stable set search_path = public, pg_temp as $$
@@ -88,8 +93,8 @@ language sql stable set search_path = public, pg_temp as $$
     select v.account_id, v.id, exists (select from rn_invoices where visit_id = v.id and status not in ('draft', 'void')) as is_billed
     from store s join rn_visits v on v.account_id = s.id and v.status = 'open' and (s.is_driven and not v.carried_by_rep) = p_driven
   ),
-  -- Paper that went out has moved the van's stock, or leaves it to a driver; what is only drafted is still to be carried. What a call owes is
-  -- reckoned only where that makes a difference, because it takes a while.
+  -- What open calls still need. Goods on an issued or signed document have left the van already, and those on a delivery are for a driver to bring,
+  -- but those on a draft are still needed. `private.owed` takes a while, so it is only called for calls that have other documents than drafts.
   open as materialized (
     select c.account_id, c.id as visit_id, l.part_no, l.ordered as qty
     from call c join rn_visit_lines l on l.visit_id = c.id and l.ordered > 0
@@ -154,13 +159,14 @@ language sql stable set search_path = public, pg_temp as $$
   need as (
     select part, qty as committed, visit_id, 0 as forecast, 0 as calls from ordered
     union all
-    -- The first call ahead delivers what is ordered. A single part that somebody phoned for is no whole order: the larger of both counts.
+    -- The first of the planned calls delivers what the store has ordered. If that is less than a call usually takes, the usual quantity counts:
+    -- somebody may have ordered just a single part by phone.
     select part, 0, null, greatest(0, a_call - already) + (calls - 1) * a_call, calls - (a_call <= already)::integer
     from expected e
     cross join lateral (select coalesce(sum(qty), 0) as already from ordered o where (o.account_id, o.part) = (e.account_id, e.part)) o
     where calls > 1 or a_call > already
     union all
-    -- Of what a store has ordered, so much has been bought as is set aside for it.
+    -- What the warehouse has set aside for a store's special orders is bought already, so it comes off what the store has ordered.
     select part, -least(a.qty, o.qty), null, 0, 0
     from (select account_id, part, sum(qty) as qty from ordered where p_driven group by 1, 2) o
     join (

@@ -1,4 +1,4 @@
--- Sheets are found by their week, however many there are by then.
+-- Check-in sheets are looked up by their week, so that it doesn't take longer with every year.
 set local check_function_bodies = off;
 
 -- As before.
@@ -8,10 +8,12 @@ declare
   closed constant date := private.closed_for(store);
 begin
   if (week <= private.filed_until(closed)) is not true or week > private.filed_until(coalesce(private.left_behind(store), '-infinity')) and (
-    -- Of the sheets that reach over it one may have been turned in by itself since.
+    -- The week was reopened if all sheets that cover it are open, and no later sheet has claimed them. Several may cover it, and one of these may
+    -- have been turned in by itself since.
     select bool_and(submitted_at is null and claim_week is null) from rn_week_checkins s
     where territory_id = (select territory_id from accounts where id = store)
-      -- Those around it alone: after years a store that moves would have all of them looked through for each of its rows.
+      -- The first two of these conditions follow from the third. Without them, Postgres would look through the sheets of all years, again for each
+      -- row of a store that moves.
       and covers_since <= week and week_ending >= week - 3 and week between private.filed_since(s) and private.filed_until(week_ending))
   then
     return week;
@@ -19,8 +21,10 @@ begin
   return private.pay_week(closed + 7, (select distributor_id from accounts where id = store));
 end $$;
 
--- As before; and a loan that stays on a later sheet is filed under its week, as all else there: in those between its store may have been elsewhere.
--- What was turned in by itself beneath a sheet has left that everything: reopened and turned in again, it covers those weeks as before.
+-- As before. A sheet that is reopened and turned in again covers the same weeks as before, except for those that were turned in while it was open.
+-- Weeks that were turned in by themselves before it was reopened had left everything on it, so it still covers them.
+-- An agreement on machines that stays on a later sheet is filed under that sheet's week: in the weeks between, its store may have been on another
+-- territory.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -130,7 +134,7 @@ begin
   return null;
 end $$;
 
--- As before; and `terms` are those of stores that pay otherwise than on the usual ones.
+-- As before. `terms`: how stores pay that don't have the usual terms (Net 30).
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
@@ -171,10 +175,10 @@ begin
       where sheet_date between p_since and p_end and (stores is null or account_id = any (stores))
         and (place is null or exists (select from stay s where s.account_id = e.account_id
                                          and private.filed_until(sheet_date) > after and private.filed_until(sheet_date) <= until))
-        -- Without a machine there is nothing to sign for.
+        -- An unsigned agreement without a machine is left out: there is nothing to sign for.
         and (signed_at is not null or exists (select from rn_account_equipment where agreement_id = e.id))
     ), machine as (
-      -- Nobody signs for one as lent that has gone home.
+      -- Machines that were taken back are left out on unsigned agreements: nobody will sign for them any more.
       select id, agreement_id, description, part_no, cost from rn_account_equipment
       where agreement_id = any (array(select id from agreement where signed_at is not null))
         or agreement_id = any (array(select id from agreement)) and removed_on is null
@@ -182,12 +186,12 @@ begin
       select l.id, visit_id, part_no, lost_qty, lost_unit_value, c.week_ending from call c join rn_visit_lines l on l.visit_id = c.id
       where place is not null and lost_qty is not null and lost_week is null
       union all
-      -- Written down after the sheet of their call's week was turned in.
+      -- Lost sales that were written down after the sheet of their call's week had been turned in. They stand on a later sheet (`lost_week`).
       select id, visit_id, part_no, lost_qty, lost_unit_value, lost_week from rn_visit_lines l
       where place is not null and lost_week between p_from and p_to and account_id = any (stores)
         and exists (select from stay s where s.account_id = l.account_id and lost_week > after and lost_week <= until)
     ), list as materialized (
-      -- Whoever worked a store that has left reads its settings no more.
+      -- The stores' price lists are in the answer, because a rep can't read the settings of a store that has left the territory.
       select account_id, price_list_id from rn_account_settings
       where price_list_id is not null and account_id in (select account_id from document where kind = 'oem')
     ), term as (

@@ -1,4 +1,5 @@
--- As before; and whoever has no name, as the first administrator, goes by the login. So does the Salesperson on paper.
+-- As before. Somebody without a name, such as the first administrator, is called by the part of their e-mail address before the @, like the
+-- salesperson on documents.
 create or replace function rn_person_name(p_id uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -8,7 +9,8 @@ begin
     rn_gone_names() ->> p_id::text);
 end $$;
 
--- As before; and so does whoever has turned in a sheet.
+-- As before. Trigger that writes the name of the person who turned in a check-in sheet. Somebody without a name is called by the part of their e-mail
+-- address before the @.
 create or replace function private.name_submitter() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -16,17 +18,19 @@ begin
                                  (select coalesce(name, split_part(email, '@', 1)) from profiles where id = new.submitted_by));
   return new;
 end $$;
+-- This only has the trigger write the names that are missing.
 update rn_week_checkins set submitted_name = null where submitted_by is not null and submitted_name is null;
 
--- When each copy for the bank was made and, of payouts that were moved to another week since, with the list of which one. Older ones don't say it.
--- With the list of their own week is what an earlier copy had more of somebody than the last one.
+-- When the list was copied for the bank. Null for some copies of earlier versions.
+-- `list_week`: if the payout was moved to this week after it was copied, the week whose list it was copied with. If it is this week itself, the row
+-- is about an earlier copy: that one had so much more for the person than the last one.
 alter table private.bank_had add copied_at timestamptz, add list_week date;
 update private.bank_had h set copied_at = c.copied_at
 from accounts a join rn_payout_copies c on c.distributor_id = a.distributor_id and c.territory_id is not distinct from a.territory_id
 where a.id = account_id and h.copied_by is not distinct from c.copied_by and private.counts_in(h.week_ending, c.week_ending);
 alter table private.bank_had alter copied_at set default now();
 
--- As before; and each keeps when it was copied, and with which list.
+-- As before. What is moved keeps the time of its copy (`copied_at`) and the week of the list that it was copied with (`list_week`).
 create or replace function private.bank_goes_along(store uuid, lines uuid[], was date, week date) returns void
 language sql security definer set search_path = public, pg_temp as $$
   with payout as (
@@ -34,7 +38,7 @@ language sql security definer set search_path = public, pg_temp as $$
            coalesce(sum(paid) filter (where id <> all (lines)), 0) as stays
     from rn_spiff_lines where run_id in (select id from private.week_runs(store, was)) group by 1, 2, 3
   ), going as (
-    -- First of all that is what came from there.
+    -- What was copied with the list of the new `week` goes first: it had come from there.
     select h.id, least(amount, least(goes, greatest(sum(amount) filter (where list_week = week) over own, sum(amount) over own - stays))
                                - sum(amount) over (own order by list_week is distinct from week, h.id) + amount) as going
     from private.bank_had h join payout p on p.person_id = h.person_id and (p.payout_type, p.method) is not distinct from (h.payout_type, h.method)
@@ -46,7 +50,7 @@ language sql security definer set search_path = public, pg_temp as $$
   insert into private.bank_had (copied_by, copied_at, list_week, person_id, name, account_id, week_ending, payout_type, method, amount)
   select copied_by, copied_at, nullif(coalesce(list_week, was), week), person_id, name, account_id, week, payout_type, method, going from had $$;
 
--- As before; and so does what the bank has had of its people.
+-- As before. What the bank has had for the copy's people (`private.bank_had`) counts at the kept store from then on.
 create or replace function private.keep_instead(copy uuid, store uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -62,11 +66,12 @@ begin
   end if;
 end $$;
 
--- Whether a copy for the bank has whoever this number stands with: the others are held back.
+-- Whether a person with this card number is on the lists for the bank. They leave out people without one: a card number has only digits, blanks and
+-- hyphens, and not just zeros.
 create function private.has_card(number text) returns boolean language sql immutable as $$
   select coalesce(number ~ '[1-9]' and number !~ '[^\d\s\u00a0\u2007\u202f-]', false) $$;
 
--- As before; and what a copy has less of somebody than the one before, the bank may have had with that.
+-- As before. If an earlier copy by the same person had more for somebody than this one, the difference is kept, too: the bank may have had that copy.
 create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -77,7 +82,7 @@ begin
   perform private.check((place = any (private.worked_territories())) is not false, 'That territory is outside your reach.') from unnest(places) place;
   delete from rn_payout_copies where distributor_id = private.my_distributor() and week_ending = p_week and copied_by is null
     and array_position(places, territory_id) is not null;
-  -- Copied twice at once, the second one waits here.
+  -- If the same person copies a list twice at once, the second request waits here.
   insert into rn_payout_copies (distributor_id, territory_id, week_ending, copied_by)
   select private.my_distributor(), place, p_week, auth.uid() from unnest(places) place
   on conflict (distributor_id, territory_id, week_ending, copied_by) do update set copied_at = now();
@@ -105,15 +110,20 @@ begin
     group by h.copied_by, h.person_id, account_id, h.payout_type, h.method, now having sum(amount) > coalesce(now, 0)
   ), list as (select territory_id, sum(paid) as total from payout group by 1)
   select exists (
-    -- A page also counts as on no territory what is on one that is newer than itself.
+    -- The total for stores on no territory isn't compared: a page also counts stores there whose territory is newer than the page.
     select from jsonb_to_recordset(p_lists) as seen (territory_id uuid, total numeric) left join list using (territory_id)
     where territory_id = any (places) and seen.total <> coalesce(list.total, 0)) into is_changed;
   perform private.check(not is_changed, 'The payouts have changed since they were read. Look at them as they are now, and copy again.');
 end $$;
 
--- Who has copied a week's payouts, or one territory's, for the bank, and when: each list as a whole (`name` is null), and what went with another list.
--- Whom one of them has otherwise than they stand there now is told of each (`was` and `now`; `earlier` where a copy before that had more). Whether the
--- bank has had that is for people to know.
+-- Who has copied a week's payouts for the bank, and when: in all territories that the caller works, or in one. Only people know whether the bank has
+-- had such a copy.
+-- A row without `name` stands for a whole list. If any copy has another amount for somebody than is due now, or if the payout went with another list,
+-- each copy has a row about this person:
+--   is_here  whether this very list was copied. If not, the payout went with that of another territory or, with a `list_week`, of another week
+--   was      what the person gets by this copy
+--   earlier  what the person got by an earlier copy of the same list, if that was more
+--   now      what is due now, if `is_here`
 create function rn_payouts_told(p_week date, p_territory uuid default null) returns jsonb
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as materialized (
@@ -128,7 +138,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
            0 as most, paid as now
     from copy join store s on s.territory_id is not distinct from copy.territory_id join rn_spiff_runs r on r.account_id = s.id
     join rn_spiff_lines l on run_id = r.id join rn_account_employees e on e.id = l.employee_id
-    -- No copy has whoever has no card.
+    -- People without a card number are on no copy.
     where private.counts_in(r.week_ending, p_week) and method in ('card', 'check') and private.has_card(account_number)
     union all
     select h.copied_by, c.copied_at is not null, coalesce(c.copied_at, h.copied_at), case when c.copied_at is null then nullif(list_week, week_ending) end,

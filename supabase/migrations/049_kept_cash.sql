@@ -1,5 +1,6 @@
--- The sheet that a payout stays on: the one that has claimed it or, once its store has left, that of the old territory, also while it is open again.
--- Whoever has laid the cash out gets it back there.
+-- The id of the check-in sheet that a payout has to stay on, or null if it may go onto another one. `filed`: the week of its run.
+-- A payout stays on the sheet that has claimed it. If its store has left a territory that had turned the week in, the payout stays on that
+-- territory's sheet, even while this is open again: the rep who has handed out the cash gets it back there.
 create function private.kept_on(line rn_spiff_lines, filed date) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -14,14 +15,16 @@ begin
           order by week_ending limit 1);
 end $$;
 
--- As before; and what stays on such a sheet counts as claimed.
+-- As before. A payout that has to stay on the sheet of its store's old territory (`private.kept_on`) counts as claimed, even while that sheet is
+-- open.
 create or replace function private.sheet_week(line rn_spiff_lines, was date, filed date) returns date language plpgsql as $$
 begin
   return nullif(case when private.kept_on(line, was) is null then private.open_week(filed, line.account_id)
                      else coalesce(line.claim_week, was) end, filed);
 end $$;
 
--- As before; and cash stays with whoever laid it out.
+-- As before. Cash that stands on a sheet of the old territory stays there, even while that sheet is open again: the rep who has handed it out gets it
+-- back there.
 create or replace function private.take_sheet_along() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -35,7 +38,7 @@ begin
   stays := coalesce(greatest(private.left_behind(new.id), private.periods_began(old.territory_id) - 1), '-infinity');
   filed := greatest(private.filed_until(private.left_behind(new.id)), stays) + 1;
   closed := private.closed_for(new.id);
-  -- The first period of a new territory has what comes along, too.
+  -- If the new territory has turned in nothing yet, its first period begins early enough to have what comes along.
   update territories set periods_began_on = stays + 1
   where id = new.territory_id and periods_began_on > stays + 1 and isfinite(stays) and private.closed_until(id) is null;
 
@@ -53,7 +56,8 @@ begin
   return null;
 end $$;
 
--- The cash that is claimed with the check-in sheets of some days, by territory and colour of its tokens: also of stores that have left it since.
+-- The payouts in cash that reps claim back with the check-in sheets of a period, by territory and color of the tokens. They are filed between
+-- `p_from` and `p_to`. Each counts for the territory on whose sheet it stands, even if its store has left that territory since.
 create function rn_sheet_cash(p_from date, p_to date, p_territory uuid default null) returns jsonb
 language sql stable security definer set search_path = public, pg_temp as $$
   with paid as (
@@ -69,7 +73,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
   where (p_territory is null or territory_id = p_territory)
     and (territory_id = any ((select private.worked_territories())::uuid[]) or territory_id is null and (select private.is_admin())) $$;
 
--- As before.
+-- As before. `claimed_on` of each payout is the check-in sheet that it has to stay on (`private.kept_on`).
 create or replace function rn_spiff_week(p_account uuid, p_week date) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'claim_week', nullif(private.open_week(p_week, p_account), p_week),
@@ -92,20 +96,21 @@ declare
 begin
   perform private.work_store(sent.account_id);
   perform private.lock_payouts(sent.account_id);
-  -- Lines that are just being moved here are waited for.
+  -- This waits for payouts that are just being moved to the week.
   perform from rn_spiff_runs where id in (select id from private.week_runs(sent.account_id, sent.week_ending)) order by id for update;
   stands := array(
     select id from rn_spiff_lines
     where run_id in (select id from private.week_runs(sent.account_id, sent.week_ending)) and id <> all (p_kept) order by id);
 
-  -- Else it has landed before.
+  -- If the week has just these payouts already, the same save has landed before.
   if stands <> written then
-    -- A save without an answer may have landed and been moved since: the week looks as it did before.
+    -- An earlier save may have landed without an answer, and its payouts may have been moved to another week since. Then this week looks as it did
+    -- before that save.
     select coalesce(jsonb_agg(l order by payee_name, id), '[]') into elsewhere from rn_spiff_lines l
     where account_id = sent.account_id and id = any (seen || written)
       and run_id not in (select id from private.week_runs(sent.account_id, sent.week_ending));
     if elsewhere <> '[]'
-      -- Its sheet was turned in since: what that has claimed is corrected by a line of its own.
+      -- The week's check-in sheet was turned in since. Payouts that it has claimed can't be replaced: a further payout corrects them.
       or exists (select from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id
                  where l.id = any (stands) and private.kept_on(l, r.week_ending) is not null)
       or not exists (select from jsonb_array_elements(p_seen) s where array(select id::uuid from jsonb_array_elements_text(s) id order by 1) = stands) then

@@ -1,6 +1,7 @@
--- What makes two calls the same.
+-- Two calls are only the same if all figures of their lines are.
 
--- As before. Every figure of a line counts: left out is what names the line, and what follows from the rest.
+-- As before. Lines are compared by their part, note and figures. Their ids and order don't count, nor do figures that follow from others, such as
+-- `suggested`.
 create or replace function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language sql stable as $$
   with calls as materialized (
     select v.account_id, v.visit_date, l.lines, jsonb_build_array(v.visit_date, v.week_ending, coalesce(v.notes, ''), v.outcome_reason, l.lines) as says

@@ -1,11 +1,12 @@
--- What went is what paper brings: one figure on each line of a call, for its history, the store's shelf and what is usual there.
+-- What a store got is written on each line of a call (`delivered`). The store's history, its shelf and its usual orders all go by this one figure.
 drop trigger rn_invoice_lines_40_short_insert on rn_invoice_lines;
 drop trigger rn_invoice_lines_40_short_update on rn_invoice_lines;
 drop function private.count_short_picks();
 drop function private.count_what_goes(uuid, uuid[]);
 
--- Writes onto the lines of a call what went of them: once it is over what its paper brings, and until then its order, less what was picked short and what
--- it has only asked for. Null where that is all of it, as without paper.
+-- Writes on each line of a call what the store got (`delivered`), or null if that is just what was ordered. For a finished call with paper, it is
+-- what the paper brought. Otherwise it is the order, less what was picked short or only requested as a special order, but at least what the paper
+-- bills.
 create function private.count_what_went(call uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp set plan_cache_mode = force_generic_plan as $$
 declare
@@ -15,7 +16,7 @@ begin
     select id, part, coalesce(ordered, 0) as ordered, row_number() over (partition by part order by sort, id) as nth
     from (select *, private.part_of(product_id, part_no, distributor_id) as part from rn_visit_lines where visit_id = call) l
   ), goods as materialized (
-    -- Paper may name a line that a later save has replaced: then the same goods are the same line.
+    -- A document may name a line of the call that a later save has replaced. Then its goods count for the call's first line with the same part.
     select v.id as line, case when v.id is null then private.part_of(l.product_id, l.part_no, l.distributor_id) end as part,
       l.qty as came, coalesce(l.qty_asked, l.qty) - l.qty as missing
     from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id left join line v on v.id = l.visit_line_id
@@ -33,16 +34,16 @@ begin
   where v.id = s.id and v.delivered is distinct from nullif(s.went, s.ordered);
 end $$;
 
--- As before, and has its lines say what went.
+-- As before. This also writes on the call's lines what the store got (`private.count_what_went`).
 create or replace function private.settle_call(call uuid, was_taken_off boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   visit rn_visits;
   says text;
 begin
-  -- Locked before its paper is read, so that of two documents submitted at once the second sees the first.
+  -- The call is locked before its paper is read. So if two documents are submitted at once, the second sees the first.
   select * into visit from rn_visits where id = call for no key update;
-  -- Closed for want of a sale it is open again.
+  -- A call that was closed without a sale is open again if the store has bought something by now, or waits for a credit.
   if visit.outcome is not null and private.has_bought(call) then
     visit.outcome := null; visit.outcome_reason := null; visit.status := 'open';
   end if;
@@ -52,7 +53,8 @@ begin
   perform private.count_what_went(call);
 end $$;
 
--- What a line is picked short by never reaches the store, whoever picks. Other lines of paper change nothing until the call is settled.
+-- Trigger that counts again what a store got when a line of its document was picked short, because the missing goods never reach it. For all
+-- other lines, `private.settle_call` does that.
 create or replace function private.count_short_pick() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -65,7 +67,8 @@ create trigger rn_invoice_lines_40_short_update after update on rn_invoice_lines
   for each row when (coalesce(old.qty_asked, new.qty_asked) is not null and (old.qty, old.qty_asked) is distinct from (new.qty, new.qty_asked))
   execute function private.count_short_pick();
 
--- A call whose paper is all void is closed by hand.
+-- Trigger that counts again what a store got when a page changes the status of its call, for instance when somebody closes a call whose documents are
+-- all void. When documents change, `private.settle_call` does that.
 create function private.count_closed_call() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -75,7 +78,7 @@ end $$;
 create trigger rn_visits_50_went after update on rn_visits for each row
   when (old.status <> new.status and private.from_page()) execute function private.count_closed_call();
 
--- As before; an order is what went of it.
+-- As before. The quantities are what the stores got, not what they had ordered.
 create or replace function rn_load_previous(p_accounts uuid[]) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   with ordered as materialized (
@@ -98,7 +101,8 @@ language sql stable set search_path = public, pg_temp as $$
     'raw', part_no, 'qty', qty, 'when', visit_date, 'account_id', account_id, 'mine', mine, 'n', n, 'total', total) order by part), '[]')
   from ranked where nth = 1 $$;
 
--- Calls of earlier versions whose lines tell something else than their paper, or have only been asked for.
+-- Counts again what stores got on calls of earlier versions: those with special orders, and those whose lines add up to something else than their
+-- paper.
 select private.count_what_went(visit_id)
 from (
   select visit_id from rn_special_orders where visit_id is not null

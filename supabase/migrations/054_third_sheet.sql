@@ -1,5 +1,5 @@
--- As before; and a week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers that one's week, too: once the
--- later sheet is reopened, all of it would go onto the third.
+-- As before. A week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers the week of that later sheet, too.
+-- Once the later sheet is reopened, all of it would go onto the third.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -69,7 +69,7 @@ begin
       list_week = case when l.claimed_on is not null then l.list_week
                        when l.method is distinct from 'cash' and p.paid_week = p.week_ending then p.paid_week end
   from rn_sheet_payouts p
-  -- A reopened sheet has let go of its payouts, because their store may have moved since.
+  -- Payouts don't stay claimed by a sheet that is open again, because their store may have moved since.
   left join rn_week_checkins claim on claim.id = p.claimed_on and claim.submitted_at is not null
   where l.id = p.id and p.account_id = any (stores) and private.sheet_of(p.account_id, p.week_ending) = new.territory_id
     and (l.claimed_on is not null or new.claim_week is null)

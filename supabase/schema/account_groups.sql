@@ -1,4 +1,5 @@
--- Several stores under one roof. The sibling product renames and removes them.
+-- Groups of stores, for instance those of one owner. A store's login can be given a group, and then reads all stores in it. Servatra, another program
+-- on this database, renames and deletes groups.
 create table account_groups (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -10,7 +11,7 @@ create table account_groups (
 );
 call private.guard_figures('account_groups');
 
--- Whoever makes a group reads it back.
+-- Logins that may add groups also read them. Otherwise they would not find a group that they have just added.
 alter table account_groups enable row level security;
 
 create policy reads on account_groups for select using (

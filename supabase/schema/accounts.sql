@@ -1,4 +1,4 @@
--- A store. A retired one stays readable and goes on counting.
+-- The stores. A retired one (`archived_at`) is off the route, but can still be read, and counts in reports.
 create table accounts (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -14,7 +14,8 @@ create table accounts (
 call private.guard_figures('accounts');
 alter table accounts enable row level security;
 
--- Judged by the row's own columns: an insert that asks its row back is tested before any function could find the new row.
+-- This rule asks for the row's own territory, and not for `private.worked_accounts`. When an insert returns its new row, the rule is checked before a
+-- function could find that row.
 create policy reads on accounts for select using (distributor_id = (select private.my_distributor()) and (
   territory_id = any ((select private.worked_territories())::uuid[])
   or (select private.is_admin() or private.my_role() = 'warehouse_manager')
@@ -36,32 +37,43 @@ create index on accounts (group_id);
 create or replace trigger rn_accounts_05_id before update of id on accounts for each row when (new.id <> old.id) execute function private.keep_id();
 create trigger rn_accounts_10_busy before delete on accounts for each row execute function private.keep_busy_account();
 
--- What a page may change. Reps rename their stores; where a store stands is the distributor's business.
+-- Trigger that decides what a page may change about a store. Reps may rename their stores. Only admins may move a store to another territory, retire
+-- it or restore it.
 create trigger rn_accounts_10_columns before insert or update on accounts
   for each row when (private.from_page()) execute function private.guard_account();
 
--- Says in words what the unique index refuses. An insert whose id is on file is left to the primary key: the page learns from that
--- refusal that its first try landed. Nobody learns of a store by trying names where the row rules would refuse the row.
+-- Trigger that refuses a name which another store of the distributor has, with a sentence for the person. The unique index would refuse it, too, but
+-- in Postgres's words.
+-- A new store whose id is on file already passes, so that the primary key refuses it: by that, the page learns that its first try was saved.
+-- For a page, the trigger only runs if the login may add a store on this territory. Otherwise people could find out the names of other stores by
+-- trying.
 create trigger rn_accounts_11_name before insert or update of name on accounts for each row
   when (not private.from_page() or private.may_add_store(new.distributor_id, new.territory_id)) execute function private.refuse_taken_name();
 
--- A store takes its history along to another territory. What it is called by now the bundle says, whose version this raises, too.
+-- Trigger that takes a store's history along when the store goes to another territory. If only the store's name changes, the trigger still writes
+-- the rows of its history, as they were. This raises the history's version, so that devices read `rn_history_bundle` again, which has the name.
 create trigger accounts_60_history after update of name, territory_id on accounts for each row
   when ((old.name, old.territory_id) is distinct from (new.name, new.territory_id)) execute function private.carry_history();
 
--- The plan moves along with the store, from today on; one that is on no territory for a while finds it again with the next.
+-- Trigger that moves the planned calls of a store, from today's on, to its new territory. While a store is on no territory, its calls stay with the
+-- last one, and move when it gets a new one.
 create trigger rn_accounts_30_calls after update of territory_id on accounts
   for each row when (new.territory_id is not null and new.territory_id is distinct from old.territory_id)
   execute function private.move_planned_calls();
 
--- What outlives a store is read by the office alone. It would open to whoever makes another store with its id.
+-- Trigger that refuses a new store with the id of a deleted one, if that has left machines or their paper. These outlive a store, and only the office
+-- can read them then. If a new store had that id, others could, too.
 create trigger rn_accounts_30_deleted after insert on accounts for each row execute function private.refuse_deleted_store();
 
--- Paper for machines has no key to its store, because what is signed outlives it.
+-- Trigger that deletes the unsigned agreements and receipts of a store that was deleted, if they have no machines. No foreign key can do that,
+-- because signed ones outlive the store.
 create trigger rn_accounts_30_paper after delete on accounts for each row execute function private.drop_empty_paper();
 
--- A store that moves leaves what its territory has turned in, and takes the rest along: its new one may have turned these weeks in already.
--- From the first three days of a territory's first period, too: no sheet before that one has what is filed there.
--- Cash stays with whoever laid it out.
+-- When a store moves to another territory, what its old territory has turned in stays on that territory's check-in sheets. The store takes the rest
+-- along, onto open sheets: its new territory may have turned in the same weeks already.
+-- The store takes along what is filed under the first three days of its old territory's first period, too. Usually such days belong to
+-- the sheet of the week before, but here there is none.
+-- Cash that stands on a sheet of the old territory stays there, even while that sheet is open again: the rep who has handed it out gets it
+-- back there.
 create trigger rn_accounts_30_sheet after update of territory_id on accounts
   for each row when (new.territory_id is distinct from old.territory_id) execute function private.take_sheet_along();

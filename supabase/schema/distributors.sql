@@ -1,4 +1,5 @@
--- Made outside the application; nobody writes them here.
+-- The distributors that use this database. No page can add or change one: the backend adds them when it starts (`backend/founder.ts`), or somebody
+-- does it by hand.
 create table distributors (
   id uuid not null default gen_random_uuid() primary key,
   name text not null

@@ -1,4 +1,4 @@
--- One row per login, made and removed by the function `admin-users`.
+-- One row for each login. Pages add and delete logins through the edge function `admin-users`.
 create table profiles (
   id uuid not null references auth.users on delete cascade primary key,
   name text,
@@ -6,7 +6,7 @@ create table profiles (
   role text not null check (role in ('admin', 'super_admin', 'distributor_admin', 'sales_manager', 'warehouse_manager', 'fieldhand', 'driver', 'manager', 'advisor', 'parts')),
   distributor_id uuid references distributors,
   territory_id uuid,
-  -- A store login's home store. No key: a store with logins is kept by its own guard.
+  -- The home store of a store's login. There is no foreign key: `private.keep_busy_account` refuses to delete a store that has logins.
   dealer_id uuid,
   emp_id text,
   retired_at timestamptz,
@@ -40,7 +40,7 @@ create index on profiles (dealer_id);
 
 create or replace trigger rn_profiles_05_id before update of id on profiles for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A manager moves people between the territories it oversees itself, however many more it may see.
+-- Managers may only move people between territories that they oversee themselves, even if they may see others. Admins may use all.
 create trigger rn_profiles_10_placing before update on profiles for each row
   when (private.from_page() and new.territory_id is distinct from old.territory_id) execute function private.guard_placing();
 create trigger rn_profiles_40_name after delete on profiles for each row when (old.distributor_id is not null) execute function private.keep_name();

@@ -1,5 +1,7 @@
--- Approves a new account and makes it, in one act: whoever comes second waits, and reads what the first has decided. `p_seen` is the
--- `updated_at` of what was read, `p_settings` and `p_contacts` are what the approver takes over of it. Sent again, it answers the same.
+-- Approves the request for a new store, and makes the store. If two people decide at once, the second one waits, and is told that the request has
+-- been decided. Sent again by the same person, it answers the same.
+-- `p_seen`: the request's `updated_at` when it was read; if the request has changed since, the approval is refused. `p_settings`, `p_contacts`: what
+-- the new store takes over from the request.
 create or replace function rn_account_approve(p_id uuid, p_seen timestamptz, p_account_no text, p_settings jsonb, p_contacts jsonb) returns jsonb
 language plpgsql as $$
 declare
@@ -18,7 +20,7 @@ begin
         taken.name, case when taken.territory_id = asked.territory_id then 'this' else 'another' end;
     end if;
     insert into accounts (id, distributor_id, territory_id, name) values (p_id, asked.distributor_id, asked.territory_id, btrim(asked.name));
-    -- Either may have been deleted since it was asked for.
+    -- The price list or the type may have been deleted since the request was made.
     if not exists (select from rn_price_lists where id::text = p_settings ->> 'price_list_id') then p_settings := p_settings - 'price_list_id'; end if;
     if not exists (select from rn_account_types where id::text = p_settings ->> 'account_type_id') then
       p_settings := p_settings - 'account_type_id';

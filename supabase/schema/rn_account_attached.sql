@@ -1,5 +1,9 @@
--- What somebody is shown before they retire or delete a store: how many rows of each table, what forbids that it goes (`committed`, `logins`, and
--- `needed`, which exists only there), and what is still open. `mark` changes with every write to any of these rows, a signature included.
+-- Answers what belongs to a store, for the person who is about to retire or delete it.
+--   `counts`  how many rows of the store each table has
+--   `open`    how much is still to be finished there
+--   `mark`    changes with every write to any of these rows, a signature included
+-- The store can't be deleted as long as it has documents that are neither drafts nor void (`committed`), people who can sign in (`logins`), or rows
+-- that would be lost with it (`needed`).
 create or replace function rn_account_attached(p_id uuid) returns jsonb language plpgsql stable as $$
 declare
   name text;

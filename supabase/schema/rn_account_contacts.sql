@@ -1,4 +1,4 @@
--- The titled people whom the distributor deals with.
+-- The people at a store with whom the distributor deals, each with a title (`role_label`), such as "Parts Manager".
 create table rn_account_contacts (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,

@@ -1,6 +1,8 @@
--- Whether a store is nothing but a copy of the one to keep: `alone` are the days of its calls that don't say the same there, line by line. Stores
--- that are called on the same days are no copies, and calls without a line prove nothing.
--- Every figure of a line counts: left out is what names the line, and what follows from the rest.
+-- Tells whether the store `p_id` is only a copy of `p_kept`, the store to keep. `alone`: the days of its calls that `p_kept` doesn't have just the
+-- same, line by line. `calls` and `kept`: how many calls the two have. Calls on the same days alone don't make a copy. If no call of `p_id` has a
+-- line, `calls` is 0, because such calls prove nothing.
+-- Lines are compared by their part, note and figures. Their ids and order don't count, nor do figures that follow from others, such as
+-- `suggested`.
 create or replace function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language sql stable as $$
   with calls as materialized (
     select v.account_id, v.visit_date, l.lines, jsonb_build_array(v.visit_date, v.week_ending, coalesce(v.notes, ''), v.outcome_reason, l.lines) as says

@@ -1,6 +1,8 @@
--- Deletes a store with all that hangs on it, as long as nobody needs any of that. One with a history goes only as a copy, proven at this very moment:
--- otherwise the proof that failed comes back, and everything stands. What devices still hold of a copy goes to the one to keep. `p_seen` is the mark
--- of what somebody has agreed to delete: whatever came since stops it. Null when the store is gone, an earlier time included.
+-- Deletes a store with all that belongs to it, unless some of that is still needed. Answers null when the store is gone, also if it was deleted
+-- before.
+-- A store with calls or documents is deleted only as a copy of `p_copy_of`, the store to keep. `rn_account_copy` compares the two once more: if the
+-- store is no copy, that answer comes back, and nothing is deleted. What devices still hold for a deleted copy goes to the store that was kept.
+-- `p_seen`: the `mark` from `rn_account_attached` when the person agreed. If it has changed since, the store isn't deleted.
 create or replace function rn_account_delete(p_id uuid, p_copy_of uuid default null, p_seen text default null) returns jsonb language plpgsql as $$
 declare
   step text;
@@ -8,7 +10,8 @@ declare
   has_history boolean;
 begin
   perform private.check(private.is_admin(), 'Only a distributor admin can delete an account.');
-  -- As acts take them. Two copies may be deleted for each other's sake at once.
+  -- Locks come in the same order as in all other functions. Both stores are locked at once, by their ids, because each may be deleted as a copy of
+  -- the other at the same moment.
   perform from accounts where id in (p_id, p_copy_of) order by id for update;
   perform private.lock_machines(p_id), private.lock_payouts(p_id);
   if not exists (select from accounts where id = p_id) then return null; end if;

@@ -1,4 +1,4 @@
--- Advisors, technicians and parts people, with what pays them.
+-- A store's advisors, technicians and parts people, with what the bank needs to pay them, such as the number of their payout account.
 create table rn_account_employees (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -32,10 +32,11 @@ create index on rn_account_employees (account_id);
 
 create or replace trigger rn_account_employees_05_id before update of id on rn_account_employees for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A person's row names the account that the money goes to. An admin clears test data, people before payouts.
+-- People who have been paid can't be deleted, because their row has the number of the account that the money goes to. Admins may delete them: they
+-- clear test data, and that deletes people before their payouts.
 create trigger rn_account_employees_10_paid before delete on rn_account_employees for each row
   when (private.from_page()) execute function private.keep_paid_person();
 
--- Payments name them.
+-- A person stays with their store, because payouts name them.
 create trigger rn_account_employees_10_store before update of account_id on rn_account_employees for each row
   when (private.from_page()) execute function private.keep_store('This person belongs to another store.');

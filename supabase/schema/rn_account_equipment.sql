@@ -1,4 +1,4 @@
--- One row a machine: five machines of one part are five rows.
+-- The machines that stores have or had, lent or their own. Each machine has a row: five machines of one part are five rows.
 create table rn_account_equipment (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -44,11 +44,12 @@ create index on rn_account_equipment (invoice_id);
 
 create or replace trigger rn_account_equipment_05_id before update of id on rn_account_equipment for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Paper that has gone out says by its machines what it listed.
+-- Trigger that keeps a machine from being deleted while it is on a signed or printed agreement or receipt: the paper is drawn from its machines.
 create trigger rn_account_equipment_10_delete before delete on rn_account_equipment for each row
   when (private.from_page()) execute function private.keep_listed_machine();
 create trigger rn_account_equipment_10_guard before insert or update on rn_account_equipment for each row
   when (private.from_page()) execute function private.guard_machine();
 
--- Trigger that writes down where the row's store stands: `territory_id` and, on tables that have it, `account_name`.
+-- Trigger that notes the territory and the name of a new row's store, as far as the table has the columns `territory_id` and `account_name`. It
+-- refuses a store of another distributor.
 create trigger rn_account_equipment_20_stamp before insert on rn_account_equipment for each row execute function private.stamp_store();

@@ -1,5 +1,5 @@
--- The price in force of each active line, one row for each store and part. Whose costs the login reads is asked for beside the day: with a
--- subquery among its arguments the engine would call the function line by line, which takes ten times as long.
+-- What each active shelf line costs and sells at today: one row for each store and part. `private.my_price_lists()` is read in a join, next to the
+-- day. With a subquery among its arguments, `rn_line_figures` would be called line by line, which takes ten times as long.
 create or replace view rn_account_pricing with (security_invoker = true) as
 select l.account_id, l.part_no, l.product_id, c.price as container_cost, f.*
 from rn_account_products l

@@ -1,3 +1,4 @@
+-- Requests for new stores. `settings` and `contacts`: what a store takes over once its request is approved.
 create table rn_account_requests (
   id uuid not null default gen_random_uuid() primary key,
   status text not null default 'requested' check (status in ('requested', 'approved', 'declined', 'fulfilled', 'revoked')),
@@ -41,15 +42,15 @@ create index on rn_account_requests (distributor_id) where status = 'requested';
 
 create or replace trigger rn_account_requests_05_id before update of id on rn_account_requests for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_account_requests_10_guard before insert or update on rn_account_requests for each row execute function private.request_guard('approve_new_account', '{}', '{account_id,account_no}', 'An approved account is retired from its own page, not taken back here.', '{}');
 create trigger rn_account_requests_15_approval before update on rn_account_requests
   for each row when (new.approved_at is distinct from old.approved_at) execute function private.account_request_approval();
 
--- The store takes the request's id, so nobody asks for one under the id of a store that is on file. A request that is sent once more is left to
--- its own key.
+-- A new store gets the id of its request. So a request with the id of an existing store is refused. If the request itself is on file already, it was
+-- sent again, and is left to its primary key.
 create trigger rn_account_requests_15_id before insert on rn_account_requests for each row execute function private.account_request_id();
 
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_account_requests_20_stamp before insert or update on rn_account_requests for each row execute function private.request_stamp();

@@ -1,5 +1,5 @@
--- How the distributor deals with one store. Pages call a store configured as soon as its row holds anything but ids, times, type and
--- booleans: no other column may have a default.
+-- How the distributor deals with one store. Pages show a store as configured as soon as its row has anything but the ids of row, store and
+-- distributor, times, the account type and booleans. So no other column may have a default: every store with a row would look configured.
 create table rn_account_settings (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -55,27 +55,30 @@ create index on rn_account_settings (distributor_id);
 
 create or replace trigger rn_account_settings_05_id before update of id on rn_account_settings for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Moved to another store they would bring it terms that nobody approved.
+-- Settings stay with their store: moved to another one, they would bring it terms of payment that nobody has approved.
 create trigger rn_account_settings_10_store before update of account_id on rn_account_settings for each row
   when (private.from_page()) execute function private.keep_store('The settings of an account stay with it.');
 
--- The first row of a store may carry any terms.
+-- Trigger that refuses to change a store's terms of payment without the capability `approve_term_change`. Terms that come with the store's first
+-- settings need no approval.
 create trigger rn_account_settings_10_terms before update of terms on rn_account_settings for each row
   when (private.from_page() and coalesce(btrim(new.terms), '') <> coalesce(btrim(old.terms), '')) execute function private.guard_terms();
 create trigger rn_account_settings_11_internal before update of internal_kind on rn_account_settings for each row
   when (private.from_page() and new.internal_kind is distinct from old.internal_kind) execute function private.guard_internal_kind();
 
--- After the insert: before it, an upsert that ends as an update would be refused for a mark that the row already has.
+-- This runs after the insert: a `before insert` trigger would also see upserts of rows that are on file, and refuse an `internal_kind` that stays as
+-- it is.
 create trigger rn_account_settings_12_internal after insert on rn_account_settings for each row
   when (private.from_page() and new.internal_kind is not null) execute function private.guard_internal_kind();
 
--- After the write, because a `before insert` also sees upserts that leave the list as it stands.
+-- Trigger that refuses a price list which the store's territory doesn't carry (`private.may_price_by`).
+-- It runs after the write: a `before insert` trigger would also see upserts of rows that are on file, and refuse a list that stays as it is.
 create trigger rn_account_settings_13_list after insert or update of price_list_id on rn_account_settings for each row
   when (private.from_page()) execute function private.guard_price_list();
 create trigger rn_account_settings_30_priced after insert or update of labor_rate, markup, price_list_id on rn_account_settings
   for each row execute function private.store_priced();
 
--- Wherever a store gets its frequency back, the calls that stand on the days of its series are calls of that again: one that is moved then leaves its
--- day free, and nothing takes its place there.
+-- When a store without a call frequency gets one, single calls on the days of its series become calls of the series (`rule_date`). If one of them is
+-- moved later, the series puts no other call on its old day.
 create trigger rn_account_settings_60_series after update on rn_account_settings for each row
   when (coalesce(old.call_frequency_weeks, 0) = 0 and new.call_frequency_weeks > 0) execute function private.rejoin_series();

@@ -1,3 +1,4 @@
+-- The columns of a store's incentive grid. Each says what is counted there for advisors or technicians, and what they are paid for one (`rate`).
 create table rn_account_spiff_columns (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -22,13 +23,14 @@ create policy store_workers on rn_account_spiff_columns using (distributor_id = 
 create index on rn_account_spiff_columns (account_id);
 create index on rn_account_spiff_columns (distributor_id);
 
--- Pages look for these two names in a refusal.
+-- The page finds the names of these two indexes in errors, and then says which column is on the grid already.
 create unique index rn_spiffcol_band_uniq on rn_account_spiff_columns (account_id, staff_group, payout_type, rate)
   where kind = 'incentive' and product_id is null;
 create unique index rn_spiffcol_prod_uniq on rn_account_spiff_columns (account_id, staff_group, product_id) where product_id is not null;
 
 create or replace trigger rn_account_spiff_columns_05_id before update of id on rn_account_spiff_columns for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Whoever may not decide what a token is worth still builds the grid: its token columns take the value in force.
+-- People without the right to decide what a token is worth can still build the incentive grid: a new token column gets the value that holds now, and
+-- they can't change it.
 create trigger rn_tk_col_gate before insert or update on rn_account_spiff_columns for each row
   when (private.from_page()) execute function private.tk_col_gate();

@@ -1,5 +1,7 @@
--- How many calls and documents of each kind and status a store has, kept because lists and Home would else go through five years of them. `kind` is
--- `visit` or a document's own; `is_ordered` tells documents that were ever sent to the warehouse: so everybody counts what they may read.
+-- How many calls and documents a store has, by kind and status. Triggers keep these numbers, because lists and the home page would otherwise go
+-- through the calls and documents of five years. There may be several rows for one kind and status: only their sum is right.
+-- `kind` is `visit`, or the kind of the documents. `is_ordered`: whether the documents were ever sent to the warehouse. By this, the row rules let
+-- people count what they may read.
 create table rn_account_tallies (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,

@@ -1,4 +1,4 @@
--- How a store counts in reports.
+-- The types that a store can have. In reports, a type with "independent" in its name makes the store an independent, and any other type a dealership.
 create table rn_account_types (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,

@@ -1,4 +1,4 @@
--- A notice on the calendars of the days it covers; a repeating one is one row for the whole series.
+-- Notices in the calendar, each shown on every day from `from_date` to `to_date`. A notice that repeats is one row for the whole series.
 create table rn_calendar_events (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -18,7 +18,8 @@ create table rn_calendar_events (
 );
 call private.guard_figures('rn_calendar_events');
 
--- A manager posts for the territories it oversees itself, however many more it may see, and changes its own notices only.
+-- A sales manager posts notices only for territories that they oversee themselves, even if they see others, and changes only their own notices.
+-- Admins may post and change all.
 alter table rn_calendar_events enable row level security;
 
 create policy reads on rn_calendar_events for select using (
@@ -46,6 +47,6 @@ create index on rn_calendar_events (distributor_id, from_date);
 
 create or replace trigger rn_calendar_events_05_id before update of id on rn_calendar_events for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Trigger for notices and notes: whoever wrote one first is its author and stays it, whatever is sent.
+-- Trigger for notices and notes in the calendar. Whoever adds a row is its author, and stays it whatever pages send later.
 create trigger rn_calendar_events_20_author before insert or update on rn_calendar_events
   for each row when (auth.uid() is not null) execute function private.stamp_author();

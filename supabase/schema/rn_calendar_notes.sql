@@ -25,6 +25,6 @@ create or replace trigger rn_calendar_notes_05_id before update of id on rn_cale
 create trigger rn_calendar_notes_10_guard before update or delete on rn_calendar_notes
   for each row when (private.from_page()) execute function private.guard_calendar_note();
 
--- Trigger for notices and notes: whoever wrote one first is its author and stays it, whatever is sent.
+-- Trigger for notices and notes in the calendar. Whoever adds a row is its author, and stays it whatever pages send later.
 create trigger rn_calendar_notes_20_author before insert or update on rn_calendar_notes
   for each row when (auth.uid() is not null) execute function private.stamp_author();

@@ -1,4 +1,5 @@
--- The rep brings himself what a call has ordered, in place of a driver. Its paper for the warehouse is void by then.
+-- A rep takes over the delivery of a call from the driver: the call is open again, and the rep bills it at the store. The page has voided the call's
+-- paper for the warehouse before that.
 create or replace function rn_call_carry(p_visit uuid) returns void language plpgsql as $$
 declare
   store constant uuid := (select account_id from rn_visits where id = p_visit);

@@ -1,4 +1,5 @@
--- Everybody's period: what is turned in as these sheets keep it (`kept`), all else as things stand.
+-- The check-in of all territories for a period, whose days are given as for `rn_checkin_sheet`. `kept` has the sheets that were turned in for the
+-- period, by territory. The rest of the answer is about all other territories, as things are now.
 create or replace function rn_checkin_all(p_from date, p_to date, p_since date, p_end date) returns json language plpgsql stable as $$
 declare
   kept json;

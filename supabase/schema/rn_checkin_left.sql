@@ -1,4 +1,5 @@
--- Pages that were opened on 1.0.0 ask for it until they are loaded again. It answers what stands on the territory's sheets, whatever days it is sent.
+-- Only for pages that were opened on 1.0.0 and not loaded again since. Answers what stores that have left a territory have on that territory's
+-- sheets. Whatever days are asked for, nothing of other territories' sheets is in the answer.
 create or replace function rn_checkin_left(p_territory uuid, p_from date, p_to date, p_since date, p_end date) returns json
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,12 +1,15 @@
--- The sheet of a territory's week: as it was turned in or, while it is open, as things stand. An open week beneath a closed sheet shows that one, but
--- the payouts as they stand: what it is turned in for is what nobody has claimed by now.
+-- A territory's check-in sheet for a period: as it was turned in or, while it is open, as things are now. `p_since` and `p_end` are the period's
+-- first and last day, `p_from` and `p_to` the days between which its sales and payments are filed.
+-- `p_week`: the week that is shown. It may be open although a later sheet was turned in that covers it. Then that sheet is shown, but with the
+-- payouts as they are now: when the week is turned in by itself, its own sheet gets those that no other has claimed.
 create or replace function rn_checkin_sheet(p_territory uuid, p_from date, p_to date, p_since date, p_end date, p_week date default null) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
   kept jsonb;
 begin
   perform private.check(p_territory = any (private.worked_territories()), 'This territory''s sheet is not yours to read.');
-  -- An open week below it that is to be turned in by itself may reach further back.
+  -- The kept answer is only used if it has the whole period. It may lack the beginning: an open week that its sheet covers takes along all open weeks
+  -- before it, if it is turned in by itself.
   select reading into kept from private.sheet_readings join rn_week_checkins on id = sheet_id
   where territory_id = p_territory and week_ending = p_end and p_since >= covers_since - 3;
   if kept is not null and exists (

@@ -1,5 +1,7 @@
--- Brings a location to what was counted there. `p_lines` are the sheet's rows: `part_no`, `counted` (null = not counted) and `seen`, what
--- the ledger held when it was read, by spelling. Where that has moved since, `moved` says of which parts and by how much, and nothing is written.
+-- Posts a count: the place then holds what was counted there. Answers `hand`, what it holds now. If the stock of a counted part has changed since the
+-- sheet was opened, nothing is written, and `moved` answers which parts have changed, and by how much.
+-- `p_lines`: the rows of the count sheet, each with `part_no`, `counted` (null if it was not counted) and `seen`, the stock that the sheet has shown,
+-- by each spelling of the part number.
 create or replace function rn_count_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
 language plpgsql as $$
 declare
@@ -8,7 +10,7 @@ begin
   perform private.hold();
   perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
   perform private.hold_location(p_location);
-  -- What an earlier press has brought stands, whatever has moved since then.
+  -- Rows that an earlier press has posted are done, whatever has moved since then.
   p_lines := (
     select coalesce(jsonb_agg(l), '[]') from jsonb_array_elements(p_lines) l
     where (l ->> 'counted')::numeric = (

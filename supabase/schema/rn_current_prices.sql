@@ -1,4 +1,4 @@
--- The price in force today, one row for each list and product. The newest row counts, priced or not.
+-- The prices that hold today: one row for each price list and product. The newest row counts, even if it has no price.
 create or replace view rn_current_prices with (security_invoker = true) as
 select distinct on (i.price_list_id, i.product_id) i.id, i.price_list_id, i.product_id, i.price, i.price_source,
        i.advisor_spiff, i.tech_spiff, i.incentive, i.effective_from

@@ -1,4 +1,4 @@
--- Deliveries that were taken back while a round lasts. Their boxes may be on the truck.
+-- Deliveries that became void in the last twelve hours, before anybody had handed them over. A driver may still have their boxes on the truck.
 create or replace function rn_deliveries_gone() returns jsonb language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce(jsonb_agg(jsonb_build_object(
     'id', i.id, 'doc_date', i.doc_date, 'ship_to_name', i.ship_to_name, 'territory_id', i.territory_id, 'is_pulled', i.pulled_at is not null,

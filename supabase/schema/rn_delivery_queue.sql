@@ -1,3 +1,6 @@
+-- The documents that were sent to the warehouse, as it and the drivers see them: open ones, and signed ones of the last year.
+-- Add a new column as the last one, with `create or replace view`: if this view is dropped and made again, everybody who is signed in can write to
+-- it.
 create or replace view rn_delivery_queue as
 select i.id, i.distributor_id, i.kind, i.status, i.doc_date, i.document_no, i.customer_no, i.customer_po, i.territory_id, i.ordered_at,
        i.pulled_at, i.pulled_by, (select name from profiles where id = i.pulled_by) as pulled_by_name, i.warehouse_confirmed_at,

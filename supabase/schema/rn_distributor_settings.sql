@@ -1,11 +1,12 @@
--- Several screens each save their own columns of this one row: a new column is nullable or has a default.
+-- The settings of a distributor, in one row. Several screens each save only their own columns, and the first of them adds the row. So a new column
+-- has to be nullable or have a default.
 create table rn_distributor_settings (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors unique,
   updated_at timestamptz default now(),
   document_prefix text check (document_prefix ~ '^[A-Z0-9]{2,8}$'),
   last_document integer not null default 0,
-  -- Refuses a zone that the engine does not know: every "today" is reckoned with it.
+  -- The check refuses a time zone that Postgres doesn't know. With such a zone, `private.today` would fail.
   timezone text check (isfinite((to_timestamp(0::double precision) at time zone timezone))),
   proving_mode boolean not null default false,
   periods_began_on date,
@@ -58,6 +59,6 @@ create policy changes on rn_distributor_settings for update using (distributor_i
 
 create or replace trigger rn_distributor_settings_05_id before update of id on rn_distributor_settings for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Documents carry the prefix and the number.
+-- Trigger that keeps pages from changing the prefix of document numbers and the last number that was given: documents carry both.
 create trigger rn_distributor_settings_10_numbering after insert or update on rn_distributor_settings for each row
   when (private.from_page()) execute function private.guard_numbering();

@@ -1,5 +1,6 @@
--- A draft goes along with other paper of its call that is void by now, and what was taken for it waits there. Answers its id, or none where it
--- doesn't stand as it was seen.
+-- Deletes a draft because another document of its call was voided (`p_void`). Money that was taken for the draft moves to the void document, and
+-- waits there for the store's next invoice. Answers the draft's id, or an empty list if the document is no draft any more, or was signed or cleared
+-- since it was shown (`p_signed_at`).
 create or replace function rn_draft_along(p_draft uuid, p_void uuid, p_signed_at timestamptz default null) returns uuid[] language plpgsql as $$
 begin
   perform private.work_store(private.store_of(p_void));

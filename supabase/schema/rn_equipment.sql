@@ -1,3 +1,9 @@
+-- Answers a store's machines, agreements and receipts, as the Equipment card shows them. After a change, `rn_equipment_place`,
+-- `rn_equipment_collect`, `rn_equipment_undo` and `rn_equipment_delete` answer the same, together with
+--   `changed`  machines that others have changed since the person saw them; if there are any, nothing was written
+--   `stock`    the stock locations that the machines left or joined
+-- Each of these functions writes machines, paper and stock movements together, or none of them. The ids come from the device, so a change that is
+-- sent again is made only once.
 create or replace function rn_equipment(p_account uuid) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'machines', (

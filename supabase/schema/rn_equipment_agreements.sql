@@ -11,7 +11,8 @@ create table rn_equipment_agreements (
   customer_no text,
   jurisdiction text not null,
   agreement_date date not null,
-  -- Under which day a check-in sheet has it: its own, unless that was turned in before.
+  -- The day that decides on which check-in sheet the agreement is: at first `agreement_date` or, if that was turned in already, the first day that
+  -- wasn't.
   sheet_date date not null,
   terms_id uuid,
   terms_title text not null,
@@ -43,13 +44,17 @@ create or replace trigger rn_equipment_agreements_05_id before update of id on r
 create trigger rn_equipment_agreements_10_new before insert on rn_equipment_agreements for each row
   when (private.from_page()) execute function private.guard_new_paper();
 
--- Trigger that writes down where the row's store stands: `territory_id` and, on tables that have it, `account_name`.
+-- Trigger that notes the territory and the name of a new row's store, as far as the table has the columns `territory_id` and `account_name`. It
+-- refuses a store of another distributor.
 create trigger rn_equipment_agreements_20_stamp before insert on rn_equipment_agreements for each row execute function private.stamp_store();
 
--- Ink is written once and comes off only as a whole; each clearing stays on record. Under ink nothing changes but when it was printed.
+-- Trigger for agreements and receipts on machines. A signature can't be changed, only taken off as a whole, and each clearing is recorded. As long as
+-- the paper is signed, nothing else on it can change, except `printed_at`. An agreement that was issued keeps its wording, its date and its party,
+-- even without a signature.
 create trigger rn_equipment_ink_guard before update on rn_equipment_agreements for each row
   when (private.from_page()) execute function private.equipment_ink_guard();
 
--- What a turned-in sheet has told of stays on it, whatever its date is corrected to.
+-- Trigger that sets `sheet_date`, the day that decides on which check-in sheet an agreement on machines is. An agreement on a sheet that was turned
+-- in stays there, even if its date is corrected afterwards.
 create trigger rn_equipment_sheet before insert or update of agreement_date on rn_equipment_agreements
   for each row execute function private.date_on_sheet();

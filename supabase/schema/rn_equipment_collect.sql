@@ -1,6 +1,6 @@
--- Takes machines back from a store, each onto the van of the territory that lent it.
+-- Takes machines back from a store, each onto the van of the territory that lent it. `rn_equipment` explains the answer.
 --   p_machines  their `id`, and on a receipt how each one came back
---   p_receipt   the id of the receipt; null where nobody makes one out
+--   p_receipt   the id of the receipt; null if none is made
 create or replace function rn_equipment_collect(p_account uuid, p_machines jsonb, p_on date, p_receipt uuid default null) returns jsonb language plpgsql as $$
 declare
   machines constant uuid[] := array(select (m ->> 'id')::uuid from jsonb_array_elements(p_machines) m);
@@ -17,7 +17,7 @@ begin
       where e.id = asked.id and account_id = p_account and ownership = 'loaned' and (removed_on is null or removed_on = p_on and p_receipt is null)));
     if changed <> '{}' then return rn_equipment(p_account) || jsonb_build_object('changed', changed, 'stock', '[]'::jsonb); end if;
 
-    -- A day to come was mistyped, and keeps nobody from bringing it back.
+    -- If a machine's `placed_on` is still to come, it was mistyped, and mustn't keep the machine from coming back.
     select * into early from rn_account_equipment where id = any (machines) and placed_on > p_on and placed_on <= current_date limit 1;
     perform private.check(early.id is null, format('%s went out on %s, so it can''t have come back before.', early.part_no, early.placed_on));
     leaving := array(
@@ -34,7 +34,7 @@ begin
       from jsonb_populate_recordset(null::rn_account_equipment, p_machines) m where e.id = m.id;
       get diagnostics written = row_count;
     end if;
-    -- What still stands at the store joins no van.
+    -- Row rules may have kept some machines from being marked as returned. Those must not be booked onto a van.
     perform private.check(written = cardinality(leaving), 'This login may not take these machines back.');
     for van in
       select l.id, array_agg(e.id order by array_position(leaving, e.id)) as machines

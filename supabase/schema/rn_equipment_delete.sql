@@ -1,6 +1,7 @@
--- Takes a machine off the register that was never at the store. What it took out of stock goes back first: afterwards nobody could tell which
--- movement was its own. That document has the machine's id, by which the act knows itself when it is sent again. A machine that was added
--- again after that has another one.
+-- Deletes a machine that was never at the store. `rn_equipment` explains the answer.
+-- First, the stock location that the machine came from gets it back: without the machine's row, nobody could tell which movement was its own. The
+-- stock document for that has the machine's id, so the answer is the same if the request is sent again. If a machine with this id was deleted before
+-- and added again, the document gets a new id.
 create or replace function rn_equipment_delete(p_account uuid, p_machine uuid) returns jsonb language plpgsql as $$
 declare
   net numeric;

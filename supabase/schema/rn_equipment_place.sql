@@ -1,8 +1,8 @@
--- Puts machines at a store: on loan, or the shop's own.
+-- Puts machines at a store: on loan, or the shop's own. `rn_equipment` explains the answer.
 --   p_machines   `id`, `part_no`, and whatever is known of each
 --   p_from       the location whose stock they leave; null for those that were there already
---   p_agreement  `id` and `agreement_date` of the agreement that they go out on
---   p_joining    machines that stand there without paper and come onto it
+--   p_agreement  `id` and `agreement_date` of the agreement that they go out on; null for none
+--   p_joining    machines that are on loan there without an agreement, and go onto this one
 create or replace function rn_equipment_place(p_account uuid, p_machines jsonb, p_from uuid default null, p_agreement jsonb default null,
   p_joining uuid[] default '{}')
 returns jsonb language plpgsql as $$

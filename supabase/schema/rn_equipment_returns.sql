@@ -1,4 +1,5 @@
--- The receipt for machines collected on one day. Its signature columns are those of an agreement: one routine signs both.
+-- The receipt for machines that were collected from a store on one day. Its signature columns are those of `rn_equipment_agreements`, because
+-- `rn_equipment_sign` signs both.
 create table rn_equipment_returns (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -10,7 +11,8 @@ create table rn_equipment_returns (
   bill_to_postal_code text,
   customer_no text,
   return_date date not null,
-  -- Machines that stood on it when it was signed, and went onto another receipt after their return was undone.
+  -- Machines that were on this receipt when it was signed or printed, and went onto another one after their return was undone. Each is a whole row of
+  -- `rn_account_equipment`, as it was then.
   undone jsonb not null default '[]',
   collected_by uuid,
   created_by uuid,
@@ -35,17 +37,19 @@ create policy admins_remove on rn_equipment_returns as restrictive for delete us
 
 create index on rn_equipment_returns (account_id, return_date);
 
--- Ink is written once and comes off only as a whole; each clearing stays on record. Under ink nothing changes but when it was printed.
+-- Trigger for agreements and receipts on machines. A signature can't be changed, only taken off as a whole, and each clearing is recorded. As long as
+-- the paper is signed, nothing else on it can change, except `printed_at`. An agreement that was issued keeps its wording, its date and its party,
+-- even without a signature.
 create trigger rn_equipment_ink_guard before update on rn_equipment_returns for each row
   when (private.from_page()) execute function private.equipment_ink_guard();
 create or replace trigger rn_equipment_returns_05_id before update of id on rn_equipment_returns for each row when (new.id <> old.id) execute function private.keep_id();
 create trigger rn_equipment_returns_10_new before insert on rn_equipment_returns for each row
   when (private.from_page()) execute function private.guard_new_paper();
 
--- A receipt has nothing to stamp, but its store has to stand with the distributor as well.
+-- A receipt has none of the columns that `private.stamp_store` fills. But the function also refuses a store of another distributor.
 create trigger rn_equipment_returns_20_stamp before insert on rn_equipment_returns for each row execute function private.stamp_store();
 
--- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
--- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+-- Trigger for columns such as `created_by`, which its arguments name: a page can only write the id of its own login there.
+-- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create trigger rn_equipment_returns_10_login after insert or update on rn_equipment_returns for each row
   execute function private.own_login('collected_by', 'created_by');

@@ -1,7 +1,8 @@
--- Signs an agreement or a receipt for the machines that stood on it when it was shown (`p_seen`, each with its `id`). Answers null when this
--- login can't see it any more. `signed` is false when somebody else has signed, or a machine has come, gone or changed: nothing was written.
--- Nobody signs for nothing, nor that a machine was collected which stands at the store, nor that one is lent which has gone home: that leaves the
--- agreement.
+-- Signs an agreement or a receipt for the machines that were on it when it was shown (`p_seen`, each with its `id`). Answers what `rn_equipment`
+-- does, and `signed`: false if somebody else has signed the paper, or if a machine was added, removed or changed. Then nothing was written. If this
+-- login can't see the paper any more, the whole answer is null.
+-- The signature is refused if no machine is left on the paper, or if one on a receipt stands at the store again. Machines that were taken back leave
+-- an agreement before it is signed.
 create or replace function rn_equipment_sign(p_paper uuid, p_seen jsonb, p_ink jsonb) returns jsonb language plpgsql as $$
 declare
   papers constant regclass := case when exists (select from rn_equipment_agreements where id = p_paper)

@@ -1,5 +1,6 @@
--- A machine did not come back after all: what its return brought onto a van is taken off again, and a receipt that has not gone out lists it no
--- more. `p_seen` is the day on which it was said to have come. Placed and returned comes to nothing, so the last movement tells, and not their sum.
+-- Undoes a machine's return: it is at the store after all. If the return brought it onto a van, it is taken off there. A receipt that is neither
+-- signed nor printed no longer lists it. `p_seen`: the day of the return that the person saw. `rn_equipment` explains the answer.
+-- Whether the machine is on a van shows in its last movement. The sum of its movements can't tell: lending and returning it come to 0.
 create or replace function rn_equipment_undo(p_account uuid, p_machine uuid, p_seen date) returns jsonb language plpgsql as $$
 declare
   last rn_stock_moves;

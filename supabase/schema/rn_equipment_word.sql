@@ -1,5 +1,5 @@
--- Puts a state's wording in force in place of the one that was seen (null for the first): in between no agreement could be raised there.
--- Answers false when another has come into force since; nothing was written then.
+-- Replaces the wording of a state's loan agreements by a new one, in one step: without a wording, no agreement could be made there. `p_seen`: the id
+-- of the wording that the person saw in force; null if there was none. Answers false, and writes nothing, if another one is in force by now.
 create or replace function rn_equipment_word(p_wording jsonb, p_seen uuid) returns boolean language plpgsql as $$
 declare
   wording constant rn_equipment_terms := jsonb_populate_record(null::rn_equipment_terms, p_wording);

@@ -1,4 +1,4 @@
--- The names of all logins that were deleted, by their ids: what they have recorded goes on naming them.
+-- The names of all logins that were deleted, by their ids. Pages still show them beside what these people have recorded.
 create or replace function rn_gone_names() returns jsonb
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

@@ -1,5 +1,7 @@
--- Hands a store login the stores of a group: a new one, or one that others may oversee as well. `p_stores` are all that it holds from then on, as
--- whoever decides has read them. All of it happens or nothing does.
+-- Gives a store's login (`p_person`) the stores of the group `p_group`. If there is no such group yet, it is made, with the name `p_name`. Everything
+-- is done, or nothing.
+-- `p_stores`: all stores that the group is to have then, as the caller has seen them. Those that are in no group yet are put into it. If the group
+-- has others by now, this is refused.
 create or replace function rn_group_hand(p_person uuid, p_group uuid, p_name text, p_stores uuid[]) returns void language plpgsql as $$
 declare
   changed constant text := 'The groups of these stores have changed since you read them. Look at them again.';

@@ -1,4 +1,6 @@
--- Who sees which stores through a group: one that is named, or those that a login was handed. Whoever hands out stores reads all of them.
+-- Groups of stores, each with its stores and with the logins that see these through the group (`home`: a login's own store). `p_group`: answers this
+-- group. `p_person`: answers the groups that this login was given. `managed`: whether the caller may put stores into groups and take them out.
+-- The answer has all stores of a group, also those at which the caller may not work: who gives these stores to a login has to know all of them.
 create or replace function rn_groups_seen(p_group uuid default null, p_person uuid default null) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

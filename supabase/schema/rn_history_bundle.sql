@@ -1,6 +1,9 @@
--- The history that the caller may read, in two parts: the first is drawn while the second, many times as large, is on its way. `vm` is what each
--- dealer bought, with its facts as its last month has them, `rv` what it reported selling of each product in each year. Values by position, and
--- what a dealer has many of together: names on every row would multiply the megabytes. Last comes what its store is called by now.
+-- Answers one part of the history of earlier years, as far as the caller may read it. Pages draw the first part while the second, many times as
+-- large, is on its way.
+--   `vm`  what each dealer bought in each month; its manufacturer and its group are those of its last row
+--   `rv`  what each dealer reported selling, by year and product
+-- Each dealer is a list of values without names: repeated for every dealer and product, names would multiply the megabytes. The last value is what
+-- the dealer's store is called today.
 create or replace function rn_history_bundle(p_part text) returns json language sql stable as $$
   select case p_part
     when 'vm' then (

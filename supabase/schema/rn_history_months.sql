@@ -37,7 +37,8 @@ create trigger rn_history_months_30_changed after update on rn_history_months re
 create trigger rn_history_months_30_gone after delete on rn_history_months referencing old table as touched
   execute function private.history_moved();
 
--- With a store's old calls, or its dealer, moves the day from which its documents count.
+-- Trigger that has a store's `private.purchase_years` added up anew when its history of earlier years changes: the store's documents count from the
+-- day after its last call there.
 create trigger rn_history_months_31_added after insert on rn_history_months referencing new table as touched execute function private.calls_moved();
 create trigger rn_history_months_31_gone after delete on rn_history_months referencing old table as touched execute function private.calls_moved();
 create trigger rn_history_months_31_is after update on rn_history_months referencing new table as touched execute function private.calls_moved();

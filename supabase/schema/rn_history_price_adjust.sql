@@ -18,7 +18,7 @@ create table rn_history_price_adjust (
 );
 call private.guard_figures('rn_history_price_adjust');
 
--- With a dealer's sales go its corrections; working logins write them.
+-- Nobody reads or writes the corrected prices of a dealer whose sales they can't read. Only reps, sales managers and admins write them.
 alter table rn_history_price_adjust enable row level security;
 
 create policy reads on rn_history_price_adjust for select
@@ -33,7 +33,7 @@ create policy prices on rn_history_price_adjust as restrictive for select using 
 
 create or replace trigger rn_history_price_adjust_05_id before update of id on rn_history_price_adjust for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
--- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+-- Trigger for columns such as `created_by`, which its arguments name: a page can only write the id of its own login there.
+-- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create trigger rn_history_price_adjust_10_login after insert or update on rn_history_price_adjust
   for each row execute function private.own_login('adjusted_by');

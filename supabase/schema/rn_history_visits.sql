@@ -28,7 +28,8 @@ create index on rn_history_visits (dealer_name, visit_date);
 
 create or replace trigger rn_history_visits_05_id before update of id on rn_history_visits for each row when (new.id <> old.id) execute function private.keep_id();
 
--- With a store's old calls, or its dealer, moves the day from which its documents count.
+-- Trigger that has a store's `private.purchase_years` added up anew when its history of earlier years changes: the store's documents count from the
+-- day after its last call there.
 create trigger rn_history_visits_31_added after insert on rn_history_visits referencing new table as touched execute function private.calls_moved();
 create trigger rn_history_visits_31_gone after delete on rn_history_visits referencing old table as touched execute function private.calls_moved();
 create trigger rn_history_visits_31_is after update on rn_history_visits referencing new table as touched execute function private.calls_moved();

@@ -1,11 +1,12 @@
--- The figures of every territory, counted with the caller's rights, so that each login counts what it may read.
+-- Answers the figures of all territories for the distributor's home page. They are counted with the caller's rights, so everybody counts only what
+-- they may read.
 create or replace function rn_home_rollup(p_week date, p_today date) returns jsonb language plpgsql stable as $$
 begin
   return jsonb_build_object(
     'sheets', (
       select coalesce(jsonb_agg(jsonb_build_object('territory_id', territory_id, 'submitted', submitted_at is not null)), '[]')
       from rn_week_checkins where week_ending = p_week),
-    -- Cash tokens are claimed back at the shelf and reach no bank.
+    -- What the bank pays out. Payouts in cash are left out, because reps hand them out at the store.
     'spiff_paid', (
       select coalesce(sum(l.paid), 0)
       from rn_spiff_lines l join rn_spiff_runs r on r.id = l.run_id

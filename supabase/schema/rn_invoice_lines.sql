@@ -1,4 +1,5 @@
--- Lines. Halves of a cent go up, below zero too: devices reckon held paper the same way.
+-- The lines of documents. Amounts are rounded to the cent, and half a cent goes up, also below zero. Devices round in the same way when they make
+-- paper without signal.
 create table rn_invoice_lines (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -21,7 +22,8 @@ create table rn_invoice_lines (
   net_amount numeric(12,2) generated always as ((floor(qty * unit_price * 100 + 0.5) / 100)) stored,
   incentive_amount numeric(12,2) generated always as ((floor(qty * coalesce(unit_incentive, 0) * 100 + 0.5) / 100)) stored,
   amount numeric(12,2) generated always as ((floor(qty * (unit_price + coalesce(unit_incentive, 0)) * 100 + 0.5) / 100)) stored,
-  -- Of what a delivery was picked short by after its pull, so much was in the box and comes back. The rest never left.
+  -- How many of the units that the store doesn't get (`qty_asked` less `qty`) had been pulled for it, and come back to the warehouse. The others have
+  -- never left it.
   qty_back numeric(12,3),
   -- A line of the call is billed once on a document, whoever writes it there.
   unique (invoice_id, visit_line_id),
@@ -54,22 +56,25 @@ create or replace trigger rn_invoice_lines_05_id before update of id on rn_invoi
 create trigger rn_invoice_lines_10_guard before insert or update or delete on rn_invoice_lines
   for each row when (private.from_page()) execute function private.guard_invoice_line();
 
--- Ordered anew, a line goes out whole.
+-- Trigger for `qty_back`, the units of a line that were pulled and come back to the warehouse. No more can come back than the line is short by, so
+-- none do once the line goes out in full again.
 create trigger rn_invoice_lines_20_back before insert or update on rn_invoice_lines for each row
   when (new.qty_back is not null) execute function private.keep_back();
 create trigger rn_invoice_lines_20_store before insert on rn_invoice_lines for each row execute function private.stamp_invoice_line();
 create trigger rn_invoice_lines_30_specials_update after update of qty, part_no, product_id on rn_invoice_lines for each row
   when ((old.qty, old.part_no, old.product_id) is distinct from (new.qty, new.part_no, new.product_id)) execute function private.carry_on_lines();
 
--- What a line is picked short by never reaches the store, whoever picks. Other lines of paper change nothing until the call is settled.
+-- Trigger that counts again what a store got when a line of its document was picked short, because the missing goods never reach it. For all
+-- other lines, `private.settle_call` does that.
 create trigger rn_invoice_lines_40_short_insert after insert on rn_invoice_lines
   for each row when (new.qty_asked is not null) execute function private.count_short_pick();
 create trigger rn_invoice_lines_40_short_update after update on rn_invoice_lines
   for each row when (coalesce(old.qty_asked, new.qty_asked) is not null and (old.qty, old.qty_asked) is distinct from (new.qty, new.qty_asked))
   execute function private.count_short_pick();
 
--- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old; unless
--- it was read off another one of them meanwhile, and typed at the store's own card.
+-- A serial number that is typed or corrected on a document is corrected on the store's machine, too. This happens after the signature was cleared:
+-- the machine was handed over when the document was signed first, and signing again writes no other one. If a number that is new on the document
+-- stands at another of its machines already, somebody has typed it on the store's record meanwhile, and nothing changes.
 create trigger rn_invoice_lines_50_serials after update on rn_invoice_lines for each row
   when (old.serials is distinct from new.serials) execute function private.correct_serials();
 create trigger rn_invoice_lines_30_specials_delete after delete on rn_invoice_lines referencing old table as written
@@ -77,7 +82,8 @@ create trigger rn_invoice_lines_30_specials_delete after delete on rn_invoice_li
 create trigger rn_invoice_lines_30_specials_insert after insert on rn_invoice_lines referencing new table as written
   for each statement execute function private.carry_on_lines();
 
--- Added up by itself after the lock: only then does it see what somebody else has just written on the same document.
+-- Adds up the lines of each document that was written to. The rows with the sums are locked first, by a statement of their own. Otherwise a sum could
+-- miss lines that somebody else has just written on the same document.
 create trigger rn_invoice_lines_31_totals_delete after delete on rn_invoice_lines referencing old table as written
   for each statement execute function private.add_up();
 create trigger rn_invoice_lines_31_totals_insert after insert on rn_invoice_lines referencing new table as written

@@ -1,4 +1,4 @@
--- Each document with its store as that is called by now, in the territory that looks after it.
+-- Documents with their sums. `account_name` and `territory_id` are the store's present ones, and may have been others when the document was made.
 create or replace view rn_invoice_summary with (security_invoker = true) as
 select i.id, i.distributor_id, i.account_id, coalesce((select a.territory_id from accounts a where a.id = i.account_id), i.territory_id) as territory_id,
   i.visit_id, i.raised_by, i.kind, i.status, i.document_no, i.doc_date, i.week_ending,

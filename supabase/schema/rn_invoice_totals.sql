@@ -1,5 +1,5 @@
--- What each document comes to, kept because reports add up tens of thousands of them. Apart from the document, which more people read than its
--- prices.
+-- What each document comes to. These sums are stored, because reports add up tens of thousands of documents. They have a table of their own, because
+-- more people may read a document than its prices.
 create table rn_invoice_totals (
   invoice_id uuid not null references rn_invoices on delete cascade primary key,
   distributor_id uuid not null references distributors,
@@ -10,7 +10,7 @@ create table rn_invoice_totals (
   qty numeric,
   lines integer not null default 0,
   unpriced integer not null default 0,
-  -- The document's: reports read some weeks of hundreds of thousands.
+  -- Copied from the document, so that reports can read the few weeks that they need out of hundreds of thousands of documents.
   week_ending date
 );
 alter table rn_invoice_totals enable row level security;

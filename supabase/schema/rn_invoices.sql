@@ -11,9 +11,11 @@ create table rn_invoices (
   document_no text,
   doc_date date not null default private.today(private.my_distributor()),
   week_ending date,
-  -- On which week's check-in sheet it stands, where that is not its own. What a turned-in sheet has counted stays there: void paper comes off this
-  -- later one, and while only its ink is cleared, that is the sheet's own week.
+  -- The week whose check-in sheet counts the document, if that isn't the one of `week_ending`.
   claim_week date,
+  -- Set if the document was voided, or its signature cleared, after a turned-in sheet had counted it as sold. That sheet keeps it. A void document is
+  -- taken off the sales by the sheet of this later week. If only the signature is missing, this is the week that has counted the document, and
+  -- nothing is taken off.
   off_week date,
   customer_no text,
   salesperson text,
@@ -36,7 +38,7 @@ create table rn_invoices (
   signed_at timestamptz,
   received_by text,
   paid_by text check (paid_by in ('charge', 'check', 'cash', 'card')),
-  -- The signature's own id, made on the device: a moment tells two people's ink not apart.
+  -- The signature's own id, made on the device. The time alone wouldn't tell the signatures of two people apart.
   ink_id uuid,
   signature_cleared_at timestamptz,
   signature_cleared_by uuid,
@@ -44,7 +46,7 @@ create table rn_invoices (
   ordered_at timestamptz,
   pulled_by uuid,
   pulled_at timestamptz,
-  -- The lines that were seen by whoever pulled it, each with `id`, `part_no` and `qty`. Null where the page named none.
+  -- The lines as the person who pulled the delivery has seen them, each with `id`, `part_no` and `qty`. Null if the page didn't send them.
   pulled_lines jsonb,
   warehouse_confirmed_at timestamptz,
   rides_on uuid,
@@ -55,11 +57,13 @@ create table rn_invoices (
   voided_at timestamptz,
   spiff_paid_outside_at timestamptz,
   is_test boolean not null default false,
-  -- Made a second time by consent, where the call had nothing more to bill.
+  -- Whether somebody has agreed to make this document a second time, though the call had nothing more to bill.
   again boolean not null default false,
-  -- Whoever raised it, until they have read that other paper of its call bills the same goods.
+  -- The person who made the document, until they have read what somebody else's save has changed: the document is void because nothing was left on
+  -- it, or the paper of its call bills more than the call orders.
   unread_by uuid,
-  -- The store has signed for the same goods on other paper of its call: the office is told until one is void, or an admin says that both are right.
+  -- Whether another document of the call bills the same goods, and saves can correct neither, for instance because the store has signed both. The
+  -- office is told until one is void, or an admin says that both are right.
   billed_twice boolean not null default false,
   created_at timestamptz not null default clock_timestamp(),
   unique (distributor_id, document_no),
@@ -97,14 +101,15 @@ create policy removes on rn_invoices for delete using (distributor_id = (select 
 create policy colleagues on rn_invoices as restrictive
   with check (private.check(private.is_colleague(raised_by) and private.is_colleague(delivered_by), 'That person does not belong to this distributor.'));
 
--- Rows are kept, and not the column: a page that asks for all of a row would be refused.
+-- Drivers who may not see prices don't find documents with tax. Hiding only the column `tax_amount` wouldn't do: a page that asks for whole rows
+-- would be refused.
 create policy prices on rn_invoices as restrictive for select
   using ((select private.sees_prices()) or coalesce(tax_amount, 0) = 0 or id = (select private.this_paper()));
 
 create index on rn_invoices (visit_id);
 create index on rn_invoices (account_id, doc_date);
 
--- In the order in which a week's documents are paged: otherwise the engine may well walk through all documents by their ids.
+-- Pages read the documents of a week in parts, in the order of their ids. Without this index, Postgres may go through all documents by their ids.
 create index on rn_invoices (distributor_id, week_ending, id);
 create index on rn_invoices (distributor_id, claim_week) where claim_week is not null;
 create index on rn_invoices (distributor_id, off_week) where off_week is not null;
@@ -117,40 +122,53 @@ create index on rn_invoices (distributor_id) where billed_twice;
 
 create or replace trigger rn_invoices_05_id before update of id on rn_invoices for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Calls and documents carry no key to their store. What is written while the store is deleted waits here, and is then refused.
+-- Trigger for new calls and documents, whose `account_id` is no foreign key. If their store is being deleted at this moment, they wait here, and are
+-- then refused.
 create trigger rn_invoices_05_store before insert on rn_invoices for each row execute function private.hold_store();
 
--- An order without lines is left behind by a raise that failed half way. One whose ink was cleared has been signed for.
+-- People can only delete drafts, void documents, and orders without lines. Such an order is left over when making paper has failed half way. If its
+-- signature was cleared, it had been signed for, and stays.
 create trigger rn_invoices_10_guard_delete before delete on rn_invoices
   for each row when (private.from_page()) execute function private.guard_committed_invoice();
 create trigger rn_invoices_10_guard_insert before insert on rn_invoices
   for each row when (private.from_page()) execute function private.guard_new_invoice();
+
+-- Decides what people may change on a document. First come fields that stay as they are whatever is sent, then changes that are refused with a
+-- sentence, then the fields that may change (`allowed`).
+-- A new field of a document can't change once that is signed or submitted, unless it is added to `allowed`.
 create trigger rn_invoices_10_guard_update before update on rn_invoices
   for each row when (private.from_page()) execute function private.guard_invoice();
+
+-- Trigger for documents: gives a new one its number, and notes when a document was signed, sent to the warehouse, handed over or voided.
 create trigger rn_invoices_20_stamp before insert or update on rn_invoices for each row execute function private.stamp_invoice();
 create trigger rn_invoices_25_van before update on rn_invoices for each row
   when (old.status = 'draft' and new.status = 'issued') execute function private.take_turns();
 
--- A turned-in sheet keeps what it has counted as sold, whatever becomes of the paper.
+-- A turned-in sheet keeps what it has counted as sold, whatever becomes of the paper. `off_week`: the week whose sheet takes a void document off
+-- again. If only the signature was cleared, it is the week that has counted the document, and nothing is taken off.
 create trigger rn_invoices_26_sold before update on rn_invoices for each row
   when (old.delivered_at is not null and old.status <> 'void' and (new.status = 'void' or (new.signed_at is null) <> (old.signed_at is null)))
   execute function private.keep_sold();
+
+-- Trigger for a document that is deleted: its special orders go onto another document of its call, or wait again.
 create trigger rn_invoices_30_release before delete on rn_invoices for each row execute function private.release_invoice();
 create trigger rn_invoices_30_totals after insert on rn_invoices for each row execute function private.open_totals();
 
--- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.
+-- If a call or a document is corrected to another store, its rows in another table follow. The arguments name that table, and its column with the id
+-- of the call or document.
 create trigger rn_invoices_40_lines after update of account_id on rn_invoices for each row
   when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_invoice_lines', 'invoice_id');
 
--- Goods leave as they are handed over: the rep's from his van, a driver's from the building. Only where there is no such place do special orders come
--- from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. What the manufacturer bills counts where that
--- place has it on its books.
--- A driver takes nothing off a van that a count has missed there since it came in: that has been in the building all the time.
+-- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse. If the books have no such place,
+-- only special orders are moved, from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. Parts that the
+-- manufacturer bills (OEM) are moved only if that place has them on its books. When a document is voided, its goods are booked back.
+-- A special order that a driver brings doesn't come off the van's stock if a count has missed it there since it arrived: it was in the
+-- building all the time.
 create trigger rn_invoices_40_stock after update on rn_invoices for each row
   when (old.status <> new.status) execute function private.move_stock();
 
--- A delivery that isn't made puts back what was pulled for it, and one that a store has taken some of the rest. The ledger has that there still, unless
--- somebody has counted without it meanwhile.
+-- Books pulled goods back into the warehouse: all of a delivery that isn't made, or what the store didn't take of one that is signed. That is only
+-- needed if somebody has counted the part since the pull: otherwise these goods are still in the warehouse's books.
 create trigger rn_invoices_41_back after update on rn_invoices for each row
   when (old.status = 'ordered' and old.delivered_at is null and old.pulled_at is not null and (new.pulled_at is null or new.status in ('void', 'signed')))
   execute function private.bring_delivery_back();
@@ -160,17 +178,22 @@ create trigger rn_invoices_42_totals after update on rn_invoices for each row
   when (old.week_ending is distinct from new.week_ending) execute function private.file_totals();
 create trigger rn_invoices_45_tally after insert or update or delete on rn_invoices for each row execute function private.tally_invoice();
 
--- A machine sold is the store's own from the handover on: one row per unit, written once however often the document is signed.
+-- Once a document is signed, the machines that it sells are the store's own: each gets a row in `rn_account_equipment`. If the document is signed
+-- again later, no more rows are written. If it is voided, its rows are deleted. Machines that are written off to a throw-away account get none.
 create trigger rn_invoices_50_machines after update on rn_invoices for each row
   when (old.status <> new.status) execute function private.hand_over_machines();
+
+-- Trigger for documents that become void or go to a driver: decides anew which of the call's documents bill which special orders. If this one had
+-- billed some, a finished call can bill arrived special orders again.
 create trigger rn_invoices_55_specials after update on rn_invoices for each row
   when (old.status <> 'void' and new.status = 'void') execute function private.release_special_orders();
 
--- With its paper the goods are another's to hand over.
+-- When a draft is sent to the warehouse, a driver hands over its goods in place of the rep. Which special orders it bills depends on that.
 create trigger rn_invoices_56_specials after update on rn_invoices for each row
   when (old.status = 'draft' and new.status = 'ordered') execute function private.release_special_orders();
 
--- Without any paper left a stop where nothing was sold is over again, and every other call is still to be worked.
+-- Brings the status of a call up to date when one of its documents is made, deleted or moved to another call, or changes its own status. A call that
+-- has no documents left is complete if it was closed without a sale, and open otherwise.
 create trigger rn_invoices_60_settle after insert or update or delete on rn_invoices for each row execute function private.settle_visit();
 create trigger rn_invoices_70_purchase_delete after delete on rn_invoices for each row
   when (private.is_purchase(old)) execute function private.purchase_moved();

@@ -1,12 +1,14 @@
--- What those who have just left a territory (`p_gone`) are owed there, of all that no turned-in sheet claims; everything, where nobody runs it any
--- more, and what may be anybody's. `is_run` says whether somebody does, `shut` who of them can't open its sheets by now.
+-- What people who have just left a territory (`p_gone`) are still owed there: what `rn_left_to_claim` answers, as far as it is theirs or may be
+-- theirs. If nobody runs the territory any more, that is all of it.
+-- `is_run`: whether somebody runs the territory. `shut`: those of `p_gone` who can't open its check-in sheets any more.
 create or replace function rn_left_by(p_territory uuid, p_gone uuid[]) returns jsonb language sql stable as $$
   with unclaimed as materialized (
     select rn_left_to_claim(p_territory) as says
   ), opener as materialized (
     select * from private.openers(p_territory)
   ), keeper as (
-    -- Nobody knows who handed out the cash: whoever has kept the territory's sheets. Of older ones that is not on file, and the office turns in some.
+    -- Nobody notes who has handed out the cash. So it counts as handed out by the person who wrote the territory's latest sheet (`kept_by`). Sheets
+    -- of earlier versions don't say who that was: then it is the person who turned the sheet in, unless that was the office.
     select who = any (p_gone) as is_gone
     from rn_week_checkins cross join lateral (
       select coalesce(kept_by, case when submitted_by = any (p_gone) or submitted_by in (select id from opener where runs) then submitted_by end) as who) k

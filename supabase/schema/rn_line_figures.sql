@@ -1,8 +1,10 @@
--- What a line costs and sells at. The accounts page works the same figures out while somebody types: a change here is a change there.
--- Of a cost that is withheld from the reader nothing follows: only a typed retail is known.
--- `markup` and `labor_rate` are handed in as they apply. Null runs through; only what is billed for a container is rounded.
--- Multiplied before it is divided: a third times three would fall short of half a cent. `offset 0`: the engine works out once what several figures
--- need, not once for each.
+-- What a shelf line costs and sells at, for each service and each container. The accounts page computes the same figures while somebody types, in
+-- `accounts/shelf/pricing.ts`: whoever changes one has to change the other.
+--   markup, labor_rate  the line's own or, without one, the default
+--   is_withheld         whether the reader may not see the cost. Then the retail price is only answered if somebody has typed it
+-- A figure that can't be known is null. Only the incentive for a container is rounded, because it is billed.
+-- Multiply before you divide: a third times three comes out below one, and could be rounded down by a cent. `offset 0` has Postgres compute the
+-- retail price once, and not for each figure that needs it.
 create or replace function rn_line_figures(cost numeric, size_gallons numeric, qts_per_service numeric, advisor numeric, tech numeric, alt numeric,
   container_incentive numeric, additional_parts numeric, retail_price numeric, markup numeric,
   labor_time numeric, labor_rate numeric, labor_price numeric, is_withheld boolean default false)

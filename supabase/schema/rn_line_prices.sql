@@ -1,4 +1,5 @@
--- How each shelf line was priced, by the day from which it was. Rows outlive the line: sales of a part taken off the shelf keep their price.
+-- How each line of a store's shelf was priced, from `effective_from` until the line's next row. The rows stay when a part is taken off the shelf, so
+-- what it sold before keeps its price.
 create table rn_line_prices (
   account_id uuid not null references accounts on delete cascade,
   part_no text not null,

@@ -1,6 +1,7 @@
--- What was ordered last time, and what an order of the part usually comes to. Stores that a driver serves only fill in where nobody else
--- ever ordered it.
--- An order is what went of it.
+-- For each part that these stores have ordered before: the last order of it, and how many orders (`n`) and units (`total`) there were. Stores to
+-- which drivers deliver don't count in these sums, and their last order is answered only if no other store has ordered the part: then `mine` is
+-- false.
+-- The quantities are what the stores got, not what they had ordered.
 create or replace function rn_load_previous(p_accounts uuid[]) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   with ordered as materialized (

@@ -1,6 +1,11 @@
--- Receives a load: `p_lines` is what was counted in, as `id`, `part_no`, `asked` and `received`, and `p_seen` the ticket as the person knows it
--- (the `seen` of a signature). Null: it is not there any more. `changed`: the lines that somebody has put on or corrected since; nothing is
--- written. Else it is on the van, `mine` where this login has received it, and `otherwise` says what was taken otherwise than counted.
+-- Receives a load. Answers null if the load is not there any more.
+--   p_lines    what the person has counted: `id`, `part_no`, `asked` and `received` of each line
+--   p_seen     the load's lines as the person has seen them, as in `rn_stock_docs.seen`
+-- If somebody has added or corrected lines since, nothing is written, and these lines are answered as `changed`. Else the load is on the van, and
+-- this answers
+--   otherwise  the parts of which the van has received another quantity than was counted here, if the load had been received before
+--   mine       whether this login has received the load
+--   hand       what the van holds now
 create or replace function rn_load_receive(p_load uuid, p_lines jsonb, p_seen jsonb) returns jsonb
 language plpgsql as $$
 declare
@@ -8,7 +13,7 @@ declare
   changed jsonb;
 begin
   perform private.hold();
-  -- Waits for whoever adds to it, signs it or receives it at this moment.
+  -- Waits while somebody adds to the load, signs it or receives it.
   select * into load from rn_stock_docs where id = p_load and kind = 'load' for no key update;
   if not found then return null; end if;
 

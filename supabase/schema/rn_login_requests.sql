@@ -19,7 +19,8 @@ create table rn_login_requests (
   account_name text,
   name text,
   email text not null,
-  -- The approver's rights make the login, so nothing above a store's own roles may ever stand here.
+  -- The login is made with the approver's rights. So a request can only name the roles of a store: with any other, the person who requests it could
+  -- get a login with rights that they may not give.
   role text not null check (role in ('manager', 'advisor', 'parts')),
   note text,
   login_user_id uuid
@@ -39,14 +40,14 @@ create index on rn_login_requests (distributor_id) where status = 'requested';
 
 create or replace trigger rn_login_requests_05_id before update of id on rn_login_requests for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_login_requests_10_guard before insert or update on rn_login_requests for each row execute function private.request_guard('approve_login_request', '{}', '{login_user_id}', 'A store login is removed under Users, not taken back here.', '{}');
 
--- An approval names the login: one that the store has, or one that holds nothing yet and becomes the store's by this very act. So it never
--- opens anything that somebody else has declined.
+-- Gives a new login to its store when the request for it is approved. The login was made just before, and opens nothing until it gets its profile
+-- here: somebody else may have declined the request meanwhile. An approval may also name a login that the store has already.
 create trigger rn_login_requests_15_approval before update on rn_login_requests
   for each row when (new.approved_at is distinct from old.approved_at) execute function private.login_request_approval();
 
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_login_requests_20_stamp before insert or update on rn_login_requests for each row execute function private.request_stamp();

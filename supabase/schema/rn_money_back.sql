@@ -1,5 +1,6 @@
--- Money that was taken on paper that is void by now, and was handed back or never received. Whatever doesn't wait any more is passed over. Answers
--- what has come off the check-in: a week that is turned in stays as it is, and the open one takes it off.
+-- Takes payments off the check-in because their money was not kept: their documents are void now, and it was given back or never received. Payments
+-- that don't wait any more (`rn_waiting_money`) are left out. If the week of a payment is turned in, that week stays as it is, and the open week gets
+-- the same amount below 0. Answers the sum that has come off.
 create or replace function rn_money_back(p_ids uuid[]) returns numeric
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,6 +1,8 @@
--- A store changes its own figures on one line of its shelf; null lets the line follow the account or the calculation again. `p_seen` names those
--- that were typed, with all that each may have read before: the rest stays, and where somebody else has put in another figure since, nothing is
--- written, and `others` answers it.
+-- Changes figures that a store sets itself on one line of its shelf. If a figure is null, the store's general setting or the calculated value counts
+-- again.
+--   p_effective_from  the first day that the change applies to; null for today
+--   p_seen            the figures that were typed, each with the values that the person may have seen there before; all others stay as they are
+-- If somebody else has changed a typed figure meanwhile, nothing is written, and `others` has the present values.
 create or replace function rn_my_account_line_set(p_part_no text, p_additional_parts numeric, p_labor_rate numeric, p_labor_time numeric,
   p_labor_price numeric, p_retail_price numeric, p_effective_from date, p_seen jsonb default null) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -29,7 +31,8 @@ begin
   if others is not null then return jsonb_build_object('others', others); end if;
 
   if moved <> '{}' then
-    -- A mark keeps the figure that the rep had, however often the store changes it, and goes when that figure is back.
+    -- `shop_edits` marks each figure that the store has changed. The mark keeps the rep's figure (`from`), however often the store changes it, and
+    -- goes when that figure is back.
     for field in select jsonb_object_keys(moved) loop
       reps_figure := coalesce(edits -> field -> 'from', to_jsonb(line) -> field);
       edits := case when moved -> field = reps_figure then edits - field

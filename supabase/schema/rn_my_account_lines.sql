@@ -1,5 +1,5 @@
--- The shelf of one store with its pricing, for whoever works it and for its own logins. A working login whose territories do not carry the
--- store's price list gets no costs, and nothing that would tell them.
+-- Answers the shelf of one store with its prices, to all who may read the store. Reps and sales managers whose territories don't have the store's
+-- price list get no costs, nor any figure that would tell them.
 create or replace function rn_my_account_lines(p_account uuid) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce(json_agg(line order by l.sort, l.id), '[]')

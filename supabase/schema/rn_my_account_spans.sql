@@ -1,4 +1,5 @@
--- The spans of one store, each priced as its line was on the span's last day. Who gets what is as for `rn_my_account_lines`.
+-- Answers what one store sold between two counts of each part (see `private.count_spans`), at the prices of the day before the second count. As in
+-- `rn_my_account_lines`, reps and sales managers whose territories don't have the price list get no costs.
 create or replace function rn_my_account_spans(p_account uuid) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as (
@@ -6,7 +7,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
     from accounts a left join rn_distributor_settings d on d.distributor_id = a.distributor_id
     where a.id = p_account and a.id in (select * from private.my_accounts())
   ), priced as (
-    -- The spelling that the store's prices go by, the one on the shelf before any that it had earlier.
+    -- For each part, the spelling under which `rn_line_prices` has its prices: the one on the shelf or, if there is none, the latest.
     select distinct on (part) private.part_name(c.part_no, p.part_no) as part, p.part_no, l.id is not null as on_shelf
     from store s
     join rn_line_prices p on p.account_id = s.id
@@ -24,7 +25,8 @@ language sql stable security definer set search_path = public, pg_temp as $$
   cross join lateral (
     select not ((select private.is_store() or private.my_price_lists() is null) or p.price_list_id = any ((select private.my_price_lists())::uuid[]))
       as cost) hidden
-  -- Before the list had begun, its first price counts. A row without one, as an import makes that reads no prices, says nothing of its time.
+  -- The price that was in force on that day or, if the price list began later, its first one. Rows without a price don't count: an import that reads
+  -- no prices makes such rows.
   left join lateral (select i.price from rn_price_list_items i
                      where i.price_list_id = p.price_list_id and i.product_id = p.product_id and i.price is not null
                      order by i.effective_from > e.day, abs(i.effective_from - e.day) limit 1) c on not hidden.cost

@@ -1,5 +1,5 @@
--- What is between two places while somebody counts one of them, by `part_no` and `qty`: `gone` has left it and may still stand about, and of what is
--- `coming` nobody can know whether it is there already.
+-- Goods on their way from or to a place that somebody counts, each with `part_no` and `qty`. `gone`: pulled or sent from there, but perhaps still
+-- lying there. `coming`: on their way there, and perhaps there already. Only the person who counts can see that.
 create or replace function rn_on_the_way(p_location uuid) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

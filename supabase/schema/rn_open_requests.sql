@@ -1,4 +1,5 @@
--- `stands` is what an approval names: the values in force now. `since` names those that it was asked for, where they were others.
+-- All requests that wait for a decision, with what is asked for in words (`summary`). `stands`: the values that the request would replace, as they
+-- are now; an approval sends them along. `since`: what these values were when the request was made, in words, if they have changed.
 create or replace view rn_open_requests with (security_invoker = true) as
 select id, 'special_order' as kind, distributor_id, territory_id, account_name,
        private.joined(' — ', trim_scale(qty) || ' × ' || part_no, description) as summary, needed_by, requested_at, requested_by, updated_at,

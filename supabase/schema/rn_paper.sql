@@ -1,5 +1,5 @@
--- All that a document's screen shows, and what signing it asks for; null for one that is out of reach.
--- The document names who has handed it over, as it does at the warehouse.
+-- All that a document's page shows, and what is needed to sign it there. Null if the document is out of the caller's reach.
+-- `doc` has the name of the person who handed the goods over (`delivered_by_name`), like `rn_delivery_queue`.
 create or replace function rn_paper(p_id uuid) returns jsonb language plpgsql stable as $$
 begin
   perform private.look_into(private.store_of(p_id));

@@ -1,8 +1,13 @@
--- Paper that was made and perhaps signed without signal: all of it raised, then each document's ink, money and handover, before anybody else can
--- change what the store has signed for. `p_docs` as `rn_paper_raise` takes them, with `payment` and `submit`. A refused signature leaves the paper
--- and tells its step; the device keeps the ink. Ink that has landed unheard and was cleared since does not come back: `cleared` names its documents.
--- A document's own `cleared` are the signatures that were taken back on the device, each with its `ink_id` and `payment_id`.
--- `waiting` is the money that the store's next invoice is paid with. `p_seal` is that of the van which has given the goods.
+-- Saves documents that were made without signal, then their signatures, payments and handovers. All of this is one transaction, so nobody else can
+-- change in between what the store has signed for.
+--   p_docs  as `rn_paper_raise` takes them, each also with its `payment` and `submit` as `rn_sign` takes them. `cleared`: signatures that were
+--           cleared on the device, each with its `ink_id` and `payment_id`
+--   p_seal  names the van that has given the goods (`rn_van_seals`)
+-- Answers like `rn_paper_raise`, and also
+--   refused  the kind of the document that was refused, and why. Without a `step`, no document was saved. With one, all of them were, but this one
+--            and those after it aren't signed, and the device keeps their signatures
+--   cleared  documents whose signature had landed before and was cleared since. It isn't put on again
+--   waiting  money that was paid on void documents. It pays the store's next invoice
 create or replace function rn_paper_land(p_visit uuid, p_docs jsonb, p_seal text default null) returns jsonb language plpgsql as $$
 declare
   cleared uuid[];

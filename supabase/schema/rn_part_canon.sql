@@ -1,5 +1,6 @@
--- Which product a written part number means. A `part_no` owns its spelling before a `part_short`, and both before any spelling with other
--- leading zeros: two products can differ by nothing else. A key that several products share in its best tier is ambiguous.
+-- Which product a part number means, by each way to write it (`k`, as `private.part_key` answers it). If a number fits several products, it means the
+-- one whose `part_no` it is, or else the one whose `part_short` it is. Products whose number has other leading zeros come last, because two products
+-- may have numbers that differ in nothing else. `ambiguous`: several products fit equally well.
 create or replace view rn_part_canon with (security_invoker = true) as
 with form as (
   select distributor_id, id, part_no, description, part_no as written, 1 as tier from rn_products

@@ -1,13 +1,13 @@
--- Money received, against a document or on account. The payment of a document that is gone stays.
+-- Money received, for a document or on account. The payments of a submitted document stay when it's deleted.
 create table rn_payments (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
   account_id uuid not null references accounts on delete cascade,
   territory_id uuid,
   invoice_id uuid,
-  -- The void document that the money was taken on.
+  -- The document that the payment was moved from, because that one is void or deleted.
   moved_from uuid,
-  -- The payment that this one takes off again, whose week had been turned in.
+  -- The payment that this one takes off again, with an amount below zero: the money was not kept, but the week of that payment was turned in already.
   returns uuid unique,
   method text not null check (method in ('check', 'cash', 'card')),
   amount numeric(12,2) not null,
@@ -35,8 +35,10 @@ create or replace trigger rn_payments_05_id before update of id on rn_payments f
 create trigger rn_payments_10_guard_insert before insert on rn_payments
   for each row when (private.from_page()) execute function private.guard_new_payment();
 
--- Money taken on a voided document moves to the one that replaces it, so that it counts once; that of a draft which goes along with a voided one
--- waits there. Paper that is signed anew, as a draft or after its ink was cleared, states its payment anew, and whoever states it answers for it.
--- A payment that is sent again as it stands is no change.
+-- What people may change on a payment. It may move from a void document to the one that replaces it, so that the money counts once. If a draft is
+-- deleted because another document of its call was voided, the draft's payment moves to the void document, and waits there. The amount, the way to
+-- pay, the reference and the notes may change while the document is a draft, or after its signature was cleared, until the goods are handed over. The
+-- person who changes them is then named as the one who has received the money. A payment that is sent again as it is changes nothing, and is
+-- accepted.
 create trigger rn_payments_10_guard_update before update on rn_payments
   for each row when (private.from_page()) execute function private.guard_payment();

@@ -1,11 +1,13 @@
--- The payouts of a territory's week as somebody has copied them for the bank. What is corrected afterwards shows beside that: the bank has the old figures.
+-- Notes that somebody has copied a territory's payouts of a week for the bank. If they are corrected afterwards, a page can tell that the bank has
+-- the old figures: these are in `private.bank_had`.
 create table rn_payout_copies (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
-  -- None: of stores that are on no territory.
+  -- Null for the payouts of stores that are on no territory.
   territory_id uuid,
   week_ending date not null,
   copied_at timestamptz not null default now(),
+  -- The payouts as they were copied. Nobody reads them any more: they are in `private.bank_had` now.
   payouts jsonb,
   copied_by uuid,
   unique nulls not distinct (distributor_id, territory_id, week_ending, copied_by),

@@ -1,4 +1,5 @@
--- A week's payouts of all stores that the caller may read, with these, in one answer: each with whoever it goes to.
+-- A week's payouts, each with the person who gets it, and all stores that the caller may read, in one answer. `p_from` and `p_to`: the first and the
+-- last day under which payouts of the week are filed.
 create or replace function rn_payouts(p_from date, p_to date) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin
@@ -12,7 +13,7 @@ begin
         select to_json(p) as person
         from (select account_number, employee_id, address, city, state, postal_code, created_at, source, email, phone, dob
               from rn_account_employees where id = l.employee_id) p) e on true
-      -- The bank's list goes by the week that was counted.
+      -- Cash counts in the week on whose check-in sheet it stands. The bank's list has all others in the week that they were saved for.
       where method = 'cash' and l.week_ending between p_from and p_to or method is distinct from 'cash' and paid_week between p_from and p_to
     )
     select json_build_object(

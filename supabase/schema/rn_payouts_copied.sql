@@ -1,5 +1,6 @@
--- Notes that the caller has copied the lists of a week: of each its `territory_id`, and the `total` that it showed. Refuses where that has changed.
--- What a copy has less of somebody than the one before, the bank may have had with that.
+-- Notes that the caller has copied a week's payouts for the bank. `p_lists`: for each list its `territory_id`, which is null for stores without a
+-- territory, and the `total` that the page showed. Refuses if a total has changed since.
+-- If an earlier copy by the same person had more for somebody than this one, the difference is kept, too: the bank may have had that copy.
 create or replace function rn_payouts_copied(p_week date, p_lists jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -10,7 +11,7 @@ begin
   perform private.check((place = any (private.worked_territories())) is not false, 'That territory is outside your reach.') from unnest(places) place;
   delete from rn_payout_copies where distributor_id = private.my_distributor() and week_ending = p_week and copied_by is null
     and array_position(places, territory_id) is not null;
-  -- Copied twice at once, the second one waits here.
+  -- If the same person copies a list twice at once, the second request waits here.
   insert into rn_payout_copies (distributor_id, territory_id, week_ending, copied_by)
   select private.my_distributor(), place, p_week, auth.uid() from unnest(places) place
   on conflict (distributor_id, territory_id, week_ending, copied_by) do update set copied_at = now();
@@ -38,7 +39,7 @@ begin
     group by h.copied_by, h.person_id, account_id, h.payout_type, h.method, now having sum(amount) > coalesce(now, 0)
   ), list as (select territory_id, sum(paid) as total from payout group by 1)
   select exists (
-    -- A page also counts as on no territory what is on one that is newer than itself.
+    -- The total for stores on no territory isn't compared: a page also counts stores there whose territory is newer than the page.
     select from jsonb_to_recordset(p_lists) as seen (territory_id uuid, total numeric) left join list using (territory_id)
     where territory_id = any (places) and seen.total <> coalesce(list.total, 0)) into is_changed;
   perform private.check(not is_changed, 'The payouts have changed since they were read. Look at them as they are now, and copy again.');

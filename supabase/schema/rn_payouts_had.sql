@@ -1,5 +1,8 @@
--- As `private.payouts_had`, by territories: as the caller has copied its list, or else whoever did first (`copied`); and what went with another list, unless the caller's
--- copy of this one has it, too. Where several had it, one's own tells of it, or else the one with the most.
+-- What the bank has had of a week, by territory. Only pages up to 1.2.0 ask for it.
+-- A row with `copied` has the territory's own list: as the caller has copied it or, if the caller hasn't, as the first person did. A row without
+-- `copied` has payouts of the territory that went with another list, for instance because their store has moved since. Those that the caller's copy
+-- of the territory's own list has, too, are left out. If several people have copied such a payout, the caller's copy counts, or else the highest
+-- amount.
 create or replace function rn_payouts_had(p_week date) returns table (territory_id uuid, payouts jsonb, copied boolean) language sql stable as $$
   with copy as materialized (
     select *, row(c.territory_id, copied_by)::text as list from rn_payout_copies c where week_ending = p_week

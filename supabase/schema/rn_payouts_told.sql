@@ -1,6 +1,11 @@
--- Who has copied a week's payouts, or one territory's, for the bank, and when: each list as a whole (`name` is null), and what went with another list.
--- Whom one of them has otherwise than they stand there now is told of each (`was` and `now`; `earlier` where a copy before that had more). Whether the
--- bank has had that is for people to know.
+-- Who has copied a week's payouts for the bank, and when: in all territories that the caller works, or in one. Only people know whether the bank has
+-- had such a copy.
+-- A row without `name` stands for a whole list. If any copy has another amount for somebody than is due now, or if the payout went with another list,
+-- each copy has a row about this person:
+--   is_here  whether this very list was copied. If not, the payout went with that of another territory or, with a `list_week`, of another week
+--   was      what the person gets by this copy
+--   earlier  what the person got by an earlier copy of the same list, if that was more
+--   now      what is due now, if `is_here`
 create or replace function rn_payouts_told(p_week date, p_territory uuid default null) returns jsonb
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as materialized (
@@ -15,7 +20,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
            0 as most, paid as now
     from copy join store s on s.territory_id is not distinct from copy.territory_id join rn_spiff_runs r on r.account_id = s.id
     join rn_spiff_lines l on run_id = r.id join rn_account_employees e on e.id = l.employee_id
-    -- No copy has whoever has no card.
+    -- People without a card number are on no copy.
     where private.counts_in(r.week_ending, p_week) and method in ('card', 'check') and private.has_card(account_number)
     union all
     select h.copied_by, c.copied_at is not null, coalesce(c.copied_at, h.copied_at), case when c.copied_at is null then nullif(list_week, week_ending) end,

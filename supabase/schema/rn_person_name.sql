@@ -1,5 +1,7 @@
--- A name for records whose author the caller cannot read.
--- Whoever has no name, as the first administrator, goes by the login. So does the Salesperson on paper.
+-- The name of the person who has made a record, also if the caller may not read that person's login, and if the login was deleted. Null if the caller
+-- is a store's login.
+-- Somebody without a name, such as the first administrator, is called by the part of their e-mail address before the @, like the
+-- salesperson on documents.
 create or replace function rn_person_name(p_id uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

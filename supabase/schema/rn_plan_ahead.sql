@@ -1,5 +1,7 @@
--- Writes what the series of a territory's stores lack up to twelve weeks ahead, as its calendar does whenever that is opened: others read the plan,
--- too, and whoever buys for the territory works no store of it. Answers how many calls that were. A device's clock may be years off.
+-- Plans the calls that are still missing at a territory's stores in the next twelve weeks, each store as often as its settings say. Answers how many
+-- calls were added.
+-- Every page that reads the plan calls this first. A person who builds the stock order may call it, too, without working any of the stores.
+-- `p_today`: the day by the device's clock. If that is more than a day off, the server's day counts.
 create or replace function rn_plan_ahead(p_territory uuid, p_today date) returns integer
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -20,7 +22,8 @@ begin
   where a.territory_id = p_territory and a.archived_at is null
     and (buys or p_territory = any ((select private.worked_territories())::uuid[]) and a.id in (select * from private.worked_accounts()))
     and not exists (select from rn_planned_calls where account_id = a.id and due in (planned_on, rule_date))
-  -- Of two who write it at once the second waits for the first, and never both. A store that is just being moved takes along what stands by then.
+  -- Everybody writes the calls in this order: otherwise two people who plan at once could block each other. The lock keeps a store on its territory
+  -- until its calls are written; if it is moved after that, they go along.
   order by a.id, due
   for share of a
   on conflict (account_id, planned_on) do nothing;

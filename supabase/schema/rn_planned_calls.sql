@@ -1,4 +1,5 @@
--- One planned call on a store. `rule_date` is the day of the store's series that it stands for, null when it was placed by hand.
+-- Planned calls at stores. `rule_date`: the day of the store's series of repeating calls that this call stands for, wherever it was moved since; null
+-- for a single call. `pinned`: somebody has put the call on its day by hand, so it stays even if the series wants none there.
 create table rn_planned_calls (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -18,7 +19,7 @@ create table rn_planned_calls (
 );
 call private.guard_figures('rn_planned_calls');
 
--- By the territory or by the store: calls of the past stay on the calendar that made them when a store moves on.
+-- A login reaches planned calls by territory or by store, because a store that moves leaves its past calls on the old territory's calendar.
 alter table rn_planned_calls enable row level security;
 
 create policy reach on rn_planned_calls
@@ -28,7 +29,7 @@ create policy reach on rn_planned_calls
     and (territory_id = any ((select private.worked_territories())::uuid[]) or account_id in (select * from private.worked_accounts())),
     'This calendar is outside your reach.'));
 
--- A call is planned by who works the store: its day is taken then.
+-- Only people who work at a store plan calls there: a store can have only one planned call a day, so each new one takes its day.
 create policy own_stores on rn_planned_calls as restrictive for insert with check (private.check(
   territory_id = any ((select private.worked_territories())::uuid[]) and account_id in (select * from private.worked_accounts()),
   'This calendar is outside your reach.'));
@@ -41,12 +42,12 @@ create or replace trigger rn_planned_calls_05_id before update of id on rn_plann
 create trigger rn_planned_calls_10_guard before insert or update on rn_planned_calls
   for each row when (private.from_page()) execute function private.guard_planned_call();
 
--- A visit that is discarded has made no call: it is due as before, unless there was another visit before the store's next one. One that was merged
--- into another has made it together with that.
+-- When a visit is deleted, the planned call that it had marked as done is due again, unless another visit counts for it: the one that the deleted
+-- visit was merged into, or one that was made on the planned day or later, but before the store's next planned call.
 create trigger rn_planned_calls_20_reopen before update of visit_id on rn_planned_calls for each row
   when (old.visit_id is not null and new.visit_id is null and new.status = 'done') execute function private.reopen_planned_call();
 
--- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
--- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+-- Trigger for columns such as `created_by`, which its arguments name: a page can only write the id of its own login there.
+-- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create trigger rn_planned_calls_10_login after insert or update on rn_planned_calls
   for each row execute function private.own_login('created_by');

@@ -22,10 +22,11 @@ create index on rn_product_components (distributor_id);
 
 create or replace trigger rn_product_components_05_id before update of id on rn_product_components for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A kit's new part stands last, unless whoever adds it says where.
+-- A part in a kit belongs to the kit's distributor. A new one comes last in the kit's list, unless it has a `position`.
 create trigger rn_product_components_20_distributor before insert or update of parent_id, distributor_id on rn_product_components
   for each row execute function private.follow_kit();
 
--- Of two who change its contents neither knows whether any will be left.
+-- A product is a kit (`is_kit`) as long as it contains parts. The database writes that: if two people change the contents at once, neither of their
+-- pages knows whether any are left.
 create trigger rn_product_components_30_kit after insert or delete on rn_product_components
   for each row execute function private.tell_kit();

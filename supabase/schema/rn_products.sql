@@ -28,37 +28,39 @@ create policy adds on rn_products for insert with check (private.check(distribut
 create policy changes on rn_products for update using (distributor_id = (select private.administered()));
 create policy removes on rn_products for delete using (distributor_id = (select private.administered()));
 
--- The product that a written part number means, if there is one. Found by its name: working out all spellings of a catalogue takes a thousand
--- times as long.
+-- For `private.product_of`, which finds a part number by its name (`private.part_name`).
 create index on rn_products (distributor_id, private.part_name(null, part_no));
 create index on rn_products (distributor_id, private.part_name(null, part_short));
 
--- The names that written numbers of a part can have. The catalogue is asked only about those: to look up every number of a place takes minutes.
+-- For `private.names_of`, which compares a product's id as a text.
 create index on rn_products ((id::text));
 
--- A product that goes is taken off the lines of calls and paper. Acts at the stores hold those first and then ask for the product, so whoever deletes
--- one waits until they are through.
+-- Trigger that makes the deletion of a product wait until all acts at stores are over (`private.hold`). The deletion takes the product off the lines
+-- of calls and documents. Acts lock these lines first and the product afterwards, so the two could otherwise wait for each other.
 create trigger rn_products_05_acts before delete on rn_products for each statement execute function private.await_presses();
 create or replace trigger rn_products_05_id before update of id on rn_products for each row when (new.id <> old.id) execute function private.keep_id();
 
--- No page writes `bill_no`. One that a kit took from its short spelling goes when that spelling or the kit does.
+-- Trigger for `bill_no`, the number under which a product is billed. Pages can't write it. If a kit is billed under its `part_short`, it loses this
+-- number when `part_short` changes, or when the product is no kit any more.
 create trigger rn_products_10_bill_no before insert or update on rn_products for each row execute function private.keep_bill_no();
 
--- A kit whose two spellings differ only in leading zeros is billed under the longer one, unless that is another product's own number.
--- Every other billing number is loaded from the accounting system and stays.
+-- Trigger that sets the number under which kits are billed (`bill_no`). If a kit's `part_no` and `part_short` differ only in leading zeros, it is
+-- billed under the longer one, unless that is another product's `part_no`.
+-- All other billing numbers are loaded from the accounting system, and stay.
 create trigger rn_products_30_numbers after insert on rn_products referencing new table as written
   for each statement execute function private.number_kits();
 create trigger rn_products_31_numbers after update on rn_products referencing new table as written
   for each statement execute function private.number_kits();
 
--- A number changes its meaning when a new product takes it, or a short one moves.
+-- Gives shelf lines the right product after products were added, deleted or renumbered: the part number of a line may mean another one then.
 create trigger rn_products_40_shelves after insert on rn_products referencing new table as written
   for each statement execute function private.resolve_shelves();
 create trigger rn_products_41_shelves after update on rn_products referencing old table as was new table as written
   for each statement execute function private.resolve_shelves();
 
--- A product that comes in, or gets another spelling, takes over the lines of open calls that were waiting for it: they link themselves. What the
--- manufacturer bills is off the store's own invoice by that.
+-- When products are added or renumbered, lines of open calls that had no product may get one. Their `product_id` is written as null again, and
+-- `private.keep_visit_line` then looks for the product. The open paper of these calls is rewritten, because parts that the manufacturer bills belong
+-- on a document of their own.
 create trigger rn_products_42_calls after insert on rn_products referencing new table as written
   for each statement execute function private.resolve_open_calls();
 create trigger rn_products_42_shelves after delete on rn_products referencing old table as was
@@ -66,7 +68,8 @@ create trigger rn_products_42_shelves after delete on rn_products referencing ol
 create trigger rn_products_43_calls after update on rn_products referencing old table as was new table as written
   for each statement execute function private.resolve_open_calls();
 
--- Goods stay their product's when the number that they moved under is corrected, or comes to mean another one: from then on they go by its own.
+-- If a part number is corrected, or comes to mean another product, movements under it get the number that their own product has now. So goods stay
+-- with their product.
 create trigger rn_products_44_goods after insert on rn_products referencing new table as written
   for each statement execute function private.keep_goods();
 create trigger rn_products_45_goods after update on rn_products referencing old table as was new table as written

@@ -1,5 +1,7 @@
--- Deletes documents of any status with the stock that they moved, in one transaction: a document alone would leave its sale counting against the
--- van. Nobody deletes a signature unseen: `p_signed` is how many of them were signed when somebody was asked. Answers how many there were.
+-- Deletes documents of any status, for an admin who clears test data. Their stock movements are deleted, too: otherwise the van would still lack what
+-- these documents have billed.
+-- `p_signed`: how many of the documents were signed when the person was asked. If there are more by now, it refuses, so that nobody deletes a
+-- signature unseen. Answers how many documents it has deleted.
 create or replace function rn_purge_documents(p_ids uuid[], p_signed integer default null) returns integer
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,4 +1,5 @@
--- Whoever resets a login could sign in as it. Does the caller work every store that it reaches, or soon will?
+-- Whether the caller may work at every store that the login `p_id` reaches, now or from a later day on. If not, the caller can't make this login or
+-- set its password: with the password, they could sign in as it, and see stores that they may not see.
 create or replace function rn_reaches_login(p_id uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,6 @@
--- Puts on the shelf what a supplier has brought: `part_no` and `qty`. Answers what stands under that id, which may be an earlier press's.
+-- Posts goods that a supplier has brought to a van or to the warehouse. `p_lines`: the `part_no` and `qty` of each part. Answers `received`, the
+-- quantities that are posted under `p_id`, and `hand`, what the place holds now. If an earlier press has posted them already, those count, and
+-- nothing is written.
 create or replace function rn_receipt_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
 language plpgsql as $$
 begin

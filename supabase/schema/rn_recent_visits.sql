@@ -1,4 +1,5 @@
--- A store's calls as far as a list goes: the latest dozen, beside which the next one is counted, and all that are open. `calls`: how many it has.
+-- The latest twelve calls of each store, and all open ones. Lists need no more, nor does the sheet of a call, which shows earlier calls beside its
+-- lines. `calls`: how many calls the store has in all.
 create or replace view rn_recent_visits with (security_invoker = true) as
 select v.id, a.id as account_id, v.visit_date, v.week_ending, v.status, v.updated_at, v.unread, t.calls
 from accounts a

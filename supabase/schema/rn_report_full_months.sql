@@ -1,17 +1,19 @@
--- By year, the last month in which enough of the distributor's dealers bought to compare it with the year before: half as many as in the busiest of
--- the last twelve, since the first month of a year is always the busiest of its year. The old sheets may end in the midst of a month. The one that
--- still runs counts for nothing: while it is the first, there is none to compare. Told by all dealers, whoever asks: of what a store bought, it reads
--- the same as its rep.
+-- For each year, the last month up to which purchases can be compared with the year before; 0 if none can. That is the last month in which enough
+-- dealers bought something: at least half as many as in the busiest one of the twelve months up to the year's last purchases. These may begin in the
+-- year before, because January would otherwise only be measured by itself.
+-- Later months don't count, because the imported history may end in the midst of a month. Nor does the month that is still running.
+-- All dealers of the distributor count, whoever asks. So a store that looks at its own purchases gets the same answer as its rep.
 create or replace function rn_report_full_months() returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   with bought as (
     select year * 12 + month as at, count(*) as dealers
-    -- A store's documents follow its history in the midst of a month.
+    -- In the month in which its imported history ends, a store may have documents of this system, too. Then only the documents count, so that the
+    -- store is counted once.
     from rn_history_months h left join private.purchase_years p using (account_id, year)
     where distributor_id = private.my_distributor() and h.cost > 0 and coalesce(p.cost[month], 0) <= 0
     group by 1
     union all
-    -- A row for each month of each store would take twice as long.
+    -- The stores' documents are counted in arrays of twelve months: a row for each month of each store would take twice as long.
     select year * 12 + month, m.dealers
     from (
       select year, array[

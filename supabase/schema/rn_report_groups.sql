@@ -1,3 +1,4 @@
+-- Groups of dealers that people have put together for the reports. `members`: for each dealer, the territory's code, a "|", and the dealer's name.
 create table rn_report_groups (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -20,7 +21,7 @@ create index on rn_report_groups (distributor_id);
 
 create or replace trigger rn_report_groups_05_id before update of id on rn_report_groups for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
--- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+-- Trigger for columns such as `created_by`, which its arguments name: a page can only write the id of its own login there.
+-- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create trigger rn_report_groups_10_login after insert or update on rn_report_groups
   for each row execute function private.own_login('created_by');

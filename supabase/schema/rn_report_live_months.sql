@@ -1,5 +1,5 @@
--- What each store in reach bought since its last call in the history: year by year, how many documents there were in each month and what they
--- come to.
+-- Answers what the stores in the caller's reach have bought on this system's documents since their last call in `rn_history_visits`: for each store
+-- and year, how many documents each month has, and what they cost. `p_with_test`: whether test documents count, too.
 create or replace function rn_report_live_months(p_with_test boolean) returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce(json_agg(json_build_array(territory_id, id, name, years, s.segment) order by name, id), '[]')

@@ -1,5 +1,5 @@
--- Changes with whatever this login's work may have been refused for: who it is, what it may do, which stores it works. By that a device knows
--- when to try again.
+-- A fingerprint of what the signed-in login may do: it changes with the login's role and territory, the capabilities of its role, and the stores at
+-- which it may work. Once it has changed, a device sends again what was refused before.
 create or replace function rn_rights() returns text
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

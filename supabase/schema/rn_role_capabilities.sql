@@ -1,4 +1,4 @@
--- Which role may do what. A row grants, nothing denies.
+-- Which role may do what. Each row gives a role one capability, and no row takes one away.
 create table rn_role_capabilities (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -17,5 +17,6 @@ create policy removes on rn_role_capabilities for delete using (distributor_id =
 
 create or replace trigger rn_role_capabilities_05_id before update of id on rn_role_capabilities for each row when (new.id <> old.id) execute function private.keep_id();
 
--- These give reach, too: whoever takes one away waits for the acts of the logins that have it.
+-- Trigger for rows that give rights to logins. A row is only deleted once these logins have finished the act that they are in the middle of: each act
+-- locks its login's row in `profiles` (`private.hold`).
 create trigger rn_role_capabilities_10_acts before delete on rn_role_capabilities for each row execute function private.await_acts();

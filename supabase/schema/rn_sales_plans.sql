@@ -20,7 +20,8 @@ create table rn_sales_plans (
 call private.guard_figures('rn_sales_plans');
 alter table rn_sales_plans enable row level security;
 
--- Whoever reads a plan or a week may try to change it: the test of the new values then says why not.
+-- Whoever can read a territory's goals may also try to change them: `with check` then says why that is refused. Otherwise, nothing would change, and
+-- nobody would be told.
 create policy workers on rn_sales_plans
   using (distributor_id = (select private.my_distributor())
     and ((select private.manages()) or territory_id = any ((select private.worked_territories())::uuid[])))
@@ -33,16 +34,18 @@ create policy removes on rn_sales_plans as restrictive for delete using (
 
 create index on rn_sales_plans (distributor_id);
 
--- What a year pays is the distributor admin's word. Everybody else's new year starts with the distributor's rates and keeps them.
+-- Trigger that lets only a distributor admin decide which bonuses a fiscal year pays. If somebody else sets up the year, it gets the distributor's
+-- usual rates. If somebody else changes it, the rates stay.
 create trigger rn_plan_terms_guard before insert or update on rn_sales_plans for each row execute function private.plan_terms();
 create or replace trigger rn_sales_plans_05_id before update of id on rn_sales_plans for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Trigger for rows of a territory that more people read than may change them: they are judged as they stand, too, and stay with their
--- territory. Its argument says whose they are.
+-- Trigger for tables whose rows more people can read than change. Only people who work in a row's territory may change the row, and nobody may give
+-- it to another territory. The trigger's argument is the sentence that others read.
 create trigger rn_sales_plans_10_territory before update on rn_sales_plans
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
 
--- A week's sales pay a bonus in one year: each begins with the week after the one before it has ended. Another day may have closed the week when
--- either was set up. Asked once all that is saved together stands, because a longer year moves the next one on.
+-- Trigger that has each fiscal year of a territory begin with the week after the last week of the year before. So each week's sales pay a bonus in
+-- one year only. A difference of three days is let through, because weeks may have ended on another day when one of the years was set up. The trigger
+-- runs at the end of the transaction: if a year gets longer, the next one is moved in the same save.
 create constraint trigger rn_sales_plans_50_apart after insert or update on rn_sales_plans deferrable initially deferred
   for each row when (private.from_page()) execute function private.keep_years_apart();

@@ -6,7 +6,8 @@ create table rn_sales_weeks (
   sales numeric(12,2),
   oem_sales numeric(12,2),
   source text not null check (source in ('typed', 'import')),
-  -- Whoever has typed over it since: the weeks before it are still counted in it.
+  -- Whether the week came from a workbook, even if somebody has typed other figures since. Weeks before it that are blank in the workbook are
+  -- included in its figures.
   from_workbook boolean not null default false,
   unique (territory_id, week_ending),
   foreign key (distributor_id, territory_id) references territories(distributor_id, id) on delete cascade
@@ -26,16 +27,16 @@ create index on rn_sales_weeks (distributor_id, week_ending);
 
 create or replace trigger rn_sales_weeks_05_id before update of id on rn_sales_weeks for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Trigger for rows of a territory that more people read than may change them: they are judged as they stand, too, and stay with their
--- territory. Its argument says whose they are.
+-- Trigger for tables whose rows more people can read than change. Only people who work in a row's territory may change the row, and nobody may give
+-- it to another territory. The trigger's argument is the sentence that others read.
 create trigger rn_sales_weeks_10_territory before update on rn_sales_weeks
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
 
--- A workbook never takes the place of what somebody typed, whenever that was.
+-- Trigger that keeps a week's typed figures when a workbook has others for that week.
 create trigger rn_sales_weeks_20_typed before update on rn_sales_weeks
   for each row when (old.source = 'typed' and new.source = 'import') execute function private.keep_typed_week();
 create trigger rn_sales_weeks_21_workbook before insert or update on rn_sales_weeks for each row execute function private.keep_workbook();
 
--- A week that has neither figure is none: left standing as typed, it would keep a workbook out.
+-- Trigger that deletes a week without any figure. If it stayed as a typed week, it would keep out the figures of a workbook.
 create trigger rn_sales_weeks_30_blank after insert or update on rn_sales_weeks
   for each row when (new.sales is null and new.oem_sales is null) execute function private.drop_blank_week();

@@ -1,8 +1,9 @@
--- Gives a store's series another rhythm, or another day to run from, and its planned calls the days that come of it: whole, or not at all where the
--- series or one of the calls no longer stands as the page saw it. Answers which.
---   p_seen    how often and from which day the series ran there
---   p_gone    the calls that make room, as they stood there
---   p_calls   what stands in their place
+-- Changes how often a store is called on, or from which day on, together with its planned calls. Answers false, and changes nothing, if somebody has
+-- changed the series or one of these calls since the page read them, or if another call has taken one of the new days.
+--   p_seen    `call_frequency_weeks` and `call_anchor`, the day from which the series runs, as the page read them
+--   p_series  both as they are to be
+--   p_gone    the planned calls to delete, as the page read them
+--   p_calls   the planned calls to write in their place
 create or replace function rn_series_change(p_account uuid, p_seen jsonb, p_series jsonb, p_gone jsonb, p_calls jsonb) returns boolean language plpgsql as $$
 declare
   seen constant rn_account_settings := jsonb_populate_record(null::rn_account_settings, p_seen);
@@ -12,7 +13,7 @@ begin
   perform private.work_store(p_account);
   insert into rn_account_settings (distributor_id, account_id) select distributor_id, id from accounts where id = p_account
   on conflict (account_id) do nothing;
-  -- A visit may be making one of them.
+  -- Waits for a visit that is just marking one of these calls as done.
   perform from rn_planned_calls where id = any (gone) order by id for update;
   perform from rn_account_settings where account_id = p_account and call_frequency_weeks is not distinct from seen.call_frequency_weeks
     and call_anchor is not distinct from seen.call_anchor for update;

@@ -1,4 +1,6 @@
--- The first-run set-up. Run again it changes nothing: an admin may have cleared grants since.
+-- Sets up a new distributor: the prefix of its document numbers, its time zone, the day on which its weeks end (0 is Sunday), and the usual
+-- capabilities of each role, account types and values of tokens. If the distributor is set up already, nothing changes, because an admin may have
+-- taken capabilities away since.
 create or replace function rn_setup_distributor(p_prefix text, p_timezone text, p_week_ends_on integer) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -21,7 +23,9 @@ begin
   created := found;
 
   if created then
-    -- Another day may close its weeks than the one that was taken for granted. What is older than this week may have been worked.
+    -- The first check-in sheet of a new territory begins with the week in which the territory was added. Weeks may have ended on another weekday
+    -- until now, so for territories of this week, the trigger `territories_10_periods` sets that first day anew. Older ones keep theirs, because
+    -- people may have worked there since.
     update territories set periods_began_on = null
     where distributor_id = distributor and periods_began_on > private.today(distributor) - 9;
 

@@ -1,4 +1,5 @@
--- The cash that is claimed with the check-in sheets of some days, by territory and colour of its tokens: also of stores that have left it since.
+-- The payouts in cash that reps claim back with the check-in sheets of a period, by territory and color of the tokens. They are filed between
+-- `p_from` and `p_to`. Each counts for the territory on whose sheet it stands, even if its store has left that territory since.
 create or replace function rn_sheet_cash(p_from date, p_to date, p_territory uuid default null) returns jsonb
 language sql stable security definer set search_path = public, pg_temp as $$
   with paid as (

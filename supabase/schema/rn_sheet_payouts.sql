@@ -1,4 +1,4 @@
--- Payouts with the week on whose check-in sheet they stand, and the one that they were paid in.
+-- Payouts, each with the week on whose check-in sheet it stands (`week_ending`), and the one that it was saved for (`paid_week`).
 create or replace view rn_sheet_payouts with (security_invoker = true) as
 select l.id, r.account_id, r.week_ending, r.week_ending as paid_week, run_id, employee_id, payee_name, payout_type, method, colour, qty, paid,
        claimed_on, list_week

@@ -1,4 +1,4 @@
--- Reopens a sheet that was turned in at that moment. Turned in anew since, it stays as it is.
+-- Reopens a check-in sheet. `p_seen`: when it was turned in, as the person saw it. A sheet that was turned in again since stays as it is.
 create or replace function rn_sheet_reopen(p_sheet uuid, p_seen timestamptz) returns void language plpgsql as $$
 begin
   perform private.hold_weeks(p_sheet);

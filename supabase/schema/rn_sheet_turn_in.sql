@@ -1,6 +1,6 @@
--- Turns a sheet in, and refuses where that would claim anything else than the person saw. Sent again, it changes nothing.
---   p_total  what all its expenses come to
---   p_cash   what is due for cash, whatever Rings say
+-- Turns in a check-in sheet. Refuses if the sheet would claim another sum than the person saw. Sent again, it changes nothing.
+--   p_total  all that the sheet claims: its expenses, and those of earlier weeks that are turned in with it
+--   p_cash   what is due for cash payouts (`private.rings_due`), whatever was typed for "Rings"
 create or replace function rn_sheet_turn_in(p_sheet uuid, p_total numeric, p_cash numeric) returns void language plpgsql as $$
 declare
   sheet rn_week_checkins;

@@ -1,4 +1,5 @@
--- The parts on the shelves that a location serves, and the warehouse serves them all: whoever counts there is told numbers and names alone.
+-- The parts on the shelves that a place serves, for its count sheet. The warehouse serves all stores. Only part numbers and names are answered,
+-- because the person who counts may not be allowed to see the rest of a shelf.
 create or replace function rn_shelf_parts(p_location uuid) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,5 +1,6 @@
--- What each store's shelf sold and got in a calendar year, by the spelling of each part. Only what lies between two counts is known to have
--- sold; with fewer both are null. Kept, because a distributor's year is half a million lines.
+-- How many units of each part sold at a store in a calendar year (`sold`), and how many were put on its shelf (`restocked`), for each spelling of the
+-- part. Both are known only from the year's first count to its last one, and are null if there were fewer than two counts. The sums are kept, because
+-- a distributor's year is half a million lines.
 create table rn_shelf_years (
   account_id uuid not null,
   year integer not null,

@@ -5,7 +5,7 @@ create table rn_shop_cards (
   slot text not null check (slot in ('newsletter', 'feature', 'visit_email')),
   title text,
   body text,
-  -- Stores click it.
+  -- Stores click this link, so it may only lead to a web page, and not run a script.
   link_url text check (link_url ~* '^https?://'),
   link_label text,
   updated_at timestamptz not null default now(),

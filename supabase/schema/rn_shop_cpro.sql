@@ -1,4 +1,4 @@
--- Customer-pay repair orders of a store, by ranges of days that never overlap.
+-- How many repairs a store's customers have paid for themselves (customer-pay repair orders), by ranges of days that never overlap.
 create table rn_shop_cpro (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,

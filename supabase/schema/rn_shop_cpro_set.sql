@@ -1,4 +1,6 @@
--- Saves the count of one range, or clears it with null. Earlier counts keep their share of the days outside it.
+-- Saves how many customer-pay repair orders the store had in a range of days; null deletes the count. An earlier count that reaches beyond the range
+-- keeps its share for the days outside. Answers how many earlier counts were deleted (`removed`), and those that were shortened, as they were
+-- (`trimmed`).
 create or replace function rn_shop_cpro_set(p_from date, p_to date, p_count integer) returns jsonb language plpgsql as $$
 declare
   store uuid := private.saving_store();
@@ -6,7 +8,7 @@ declare
   removed integer := 0;
   trimmed jsonb := '[]';
 begin
-  -- Two logins of one store at once: the second sees what the first has left.
+  -- Two people of one store may save at once: the second waits here, and then sees what the first has written.
   perform pg_advisory_xact_lock(hashtextextended(store::text, 0));
   for was in
     select * from rn_shop_cpro where account_id = store and from_date <= p_to and to_date >= p_from order by from_date

@@ -1,4 +1,4 @@
--- What a store sets for itself. It stands apart from `rn_account_settings`, where any figure marks a store as set up.
+-- Settings that a store makes itself. They aren't in `rn_account_settings`, because any figure there marks the store as set up.
 create table rn_shop_settings (
   account_id uuid not null references accounts on delete cascade primary key,
   distributor_id uuid not null references distributors,

@@ -1,10 +1,14 @@
--- Everything that a customer signs for: purchase orders, ink, payment, signer and, where asked, the handover.
---   p_docs     the window's own document first: `id`, `mark` as it was shown, `customer_po` and `notes` only where they change, and in `unheard` the
---              purchase orders that it had in earlier presses without an answer. Paper that was signed without signal has no mark
---   p_ink      `ink_id`, `signature` or `signed_on_paper`, `signed_at`, `received_by`, `paid_by`. Null for Submit alone
---   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`; without `amount` nothing was handed over. For the first
---              document, or a list that names its documents in `invoice_id`. Null where nobody asked
---   p_submit   `delivered_at`, `delivered_by`, `doc_date`, `week_ending`, and the `short` that somebody has agreed to. Null for ink alone
+-- Signs documents, and writes all that goes along with the signature: purchase order numbers, payments, the signer's name and, if asked, the handover
+-- of the goods. The page's `data/sign.ts` describes the answer. Nothing is written if the first document has changed since it was shown, or if the
+-- van lacks more than is allowed or agreed to.
+--   p_docs     the document that is open on the screen comes first. Each has its `id` and, unless it was signed without signal, the `mark` with which
+--              it was shown. `customer_po` and `notes` are there only if they change. `unheard`: purchase order numbers that were sent for the
+--              document before, and got no answer
+--   p_ink      `ink_id`, `signature` or `signed_on_paper`, `signed_at`, `received_by`, `paid_by`. Null for the handover alone
+--   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`; without `amount`, the store has handed over nothing. It is for
+--              the first document; in a list, each payment names its document in `invoice_id`. Null if the store wasn't asked for money
+--   p_submit   `delivered_at`, `delivered_by`, `doc_date`, `week_ending`, and `short`: what the van lacks, if somebody has agreed to that. Null for
+--              the signature alone
 create or replace function rn_sign(p_docs jsonb, p_ink jsonb default null, p_payment jsonb default null, p_submit jsonb default null)
 returns jsonb language plpgsql as $$
 declare
@@ -29,18 +33,18 @@ begin
   perform private.enter_store(private.store_of(first));
   perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
 
-  -- In the order in which everybody takes several.
+  -- Everybody locks documents in the order of their ids. Otherwise, two people could wait for each other.
   perform from rn_invoices where id = any (array(select (d ->> 'id')::uuid from jsonb_array_elements(p_docs) d)) order by id for no key update;
-  -- Somebody signs for what was shown. Where it bears this very signature already, an answer was lost.
+  -- A document is only signed if it is still as it was shown, or if it has this very signature already, because an answer was lost.
   for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
     select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
-    -- Somebody else may have signed in on the device while its paper was being sent: the ink stays there.
+    -- Somebody else may have signed in on the device while its held paper was being sent. The refusal keeps the signature on the device.
     perform private.check(doc.id is not null or not was_held, 'That store is outside your reach.');
     if doc.id is not null and (was_held or doc.status <> 'void' and (private.mark(doc) = asked ->> 'mark' or case when p_ink is null
         then doc.status = 'signed' and (doc.delivered_at, doc.delivered_by) = (handover.delivered_at, handover.delivered_by)
         else doc.ink_id = ink.ink_id end)) then
       seen := seen || doc.id;
-      -- Ink that has landed asks no van any more.
+      -- The van isn't checked again for a document that is signed already, and isn't handed over now.
       if p_submit is not null or doc.signature is null and not doc.signed_on_paper then giving := giving || doc.id; end if;
     elsif asked ->> 'id' = first::text then
       return jsonb_build_object('moved', array[first], 'paper', rn_paper(first));
@@ -49,10 +53,10 @@ begin
     end if;
   end loop;
 
-  -- Signed without signal, the goods are gone.
+  -- If the paper was signed without signal, its goods have left the van already, so there is nothing to check.
   if not was_held then
     if p_submit is not null then perform private.lock_van(private.giving_van(i)) from rn_invoices i where id = first; end if;
-    -- It is given now, whatever the device's clock says: a count of the van, which has waited or was waited for, is held against this moment.
+    -- The signature is given now, whatever the device's clock says: stock counts of the van are compared with this moment, to tell which came first.
     if ink.signed_at is not null then ink.signed_at := clock_timestamp(); end if;
     van := private.check_van(giving);
     if (van ->> 'stops')::boolean or p_submit is not null and van -> 'short' not in ('[]', coalesce(p_submit -> 'short', '[]')) then

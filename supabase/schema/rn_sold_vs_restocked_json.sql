@@ -1,7 +1,9 @@
--- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach: added up by
--- territory and part, with how many shelves had it, and how many sold it without a price. One value, since the service cuts a list of rows.
--- Where a store has written one part in several ways, its lines are gone through: between two counts lies what was put there under either. A plan
--- kept for any list of stores would take a distributor's one by one.
+-- Answers how many units of each part left the shelves in a calendar year, and how many were put on them, added up by territory. Without
+-- `p_accounts`, it is for all stores that the caller may read, except throw-away accounts. `shelves`: how many shelves these sums come
+-- from; `unpriced`: how many of them sold the part without a price. The answer is one JSON value, because the service cuts long lists of rows short.
+-- If a store has several spellings of a part, `rn_shelf_years` has separate sums for them, although units may be counted under one spelling and put
+-- on the shelf under another. For such parts, the lines of the calls are read.
+-- `force_custom_plan`: a plan that Postgres keeps for any list of stores would look up a distributor's stores one by one.
 create or replace function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 declare

@@ -37,19 +37,23 @@ create index on rn_special_order_turndowns (distributor_id) where status = 'requ
 
 create or replace trigger rn_special_order_turndowns_05_id before update of id on rn_special_order_turndowns for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_special_order_turndowns_10_guard before insert or update on rn_special_order_turndowns for each row execute function private.request_guard('approve_special_order', '{}', '{}', 'A turned-down special order stays closed. Raise a new request for the part.', '{}');
+
+-- Trigger for new requests to turn down a special order: refuses one if the goods have not arrived, and notes the order's store, part and quantity.
 create trigger rn_special_order_turndowns_15_stamp before insert on rn_special_order_turndowns
   for each row execute function private.turndown_stamp();
 
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_special_order_turndowns_20_stamp before insert or update on rn_special_order_turndowns for each row execute function private.request_stamp();
 
--- With what it was still to have its call may be over. Calls are locked before the special orders that follow.
+-- Trigger: once a store turns down a special order, its open calls may owe nothing more, and are complete then. This runs before the trigger that
+-- writes special orders (`private.turndown_effect`), because everybody locks calls first.
 create trigger rn_special_order_turndowns_25_settle after insert on rn_special_order_turndowns
   for each row execute function private.settle_turned_down();
 
--- What a store has turned down nobody brings it any more. On its load ticket it stays only once the warehouse has fetched it.
+-- Closes a special order once it is approved that the store turns it down: nobody brings its goods any more, and they come off their load ticket,
+-- unless the warehouse has already pulled them.
 create trigger rn_special_order_turndowns_30_close after insert or update on rn_special_order_turndowns
   for each row when (new.status = 'approved') execute function private.turndown_effect();

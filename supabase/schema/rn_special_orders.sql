@@ -28,8 +28,9 @@ create table rn_special_orders (
   fulfilled_at timestamptz,
   fulfilled_by uuid,
   stock_order_id uuid,
-  -- On a load ticket since; and then on that van.
+  -- When the part was put on the load ticket of a van.
   loaded_at timestamptz,
+  -- The van that the part lies on, or that it was handed over from; else null.
   van_id uuid,
   invoiced_at timestamptz,
   invoice_id uuid,
@@ -62,18 +63,21 @@ create trigger rn_so_adjust_guard before update on rn_special_orders
   execute function private.special_order_asker();
 create or replace trigger rn_special_orders_05_id before update of id on rn_special_orders for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_special_orders_10_guard before insert or update on rn_special_orders for each row execute function private.request_guard('approve_special_order', '{qty,needed_by,note}', '{}', '', '{}');
+
+-- Trigger for special orders: notes whether a new one is only a test, and who has marked one as arrived (`fulfilled_by`), and when.
 create trigger rn_special_orders_15_stamp before insert or update on rn_special_orders
   for each row execute function private.special_order_stamp();
 
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_special_orders_20_stamp before insert or update on rn_special_orders for each row execute function private.request_stamp();
 create trigger rn_special_orders_40_shelf after update on rn_special_orders
   for each row when (old.status = 'requested' and new.status = 'approved') execute function private.fill_approved();
 
--- Whoever asks for a part, withdraws that or declines it changes what its call owes.
+-- Trigger that sets a call's status anew when one of its special orders is requested, changed, declined, revoked or deleted, because this changes
+-- what the call owes.
 create trigger rn_special_orders_60_settle after delete on rn_special_orders for each row execute function private.settle_request();
 create trigger rn_special_orders_60_van after update on rn_special_orders for each row
   when (old.fulfilled_at is null and new.fulfilled_at is not null and new.van_id is not null)

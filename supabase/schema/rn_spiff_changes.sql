@@ -26,6 +26,7 @@ create table rn_spiff_changes (
   new_tech numeric,
   new_alt numeric,
   note text,
+  -- If the approval was taken back: values that somebody had changed again since the approval, in words. They stay as they are.
   kept text,
   foreign key (distributor_id, account_product_id) references rn_account_products(distributor_id, id) on delete set null (account_product_id)
 );
@@ -45,8 +46,8 @@ create index on rn_spiff_changes (distributor_id) where status = 'requested';
 
 create or replace trigger rn_spiff_changes_05_id before update of id on rn_spiff_changes for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_spiff_changes_10_guard before insert or update on rn_spiff_changes for each row execute function private.request_guard('approve_spiff_change', '{new_advisor,new_tech,new_alt}', '{}', '', '{old_advisor,old_tech,old_alt}');
 create trigger rn_spiff_changes_15_corrected before update on rn_spiff_changes for each row
   when (new.approved_at is null and (new.new_advisor, new.new_tech, new.new_alt) is distinct from (old.new_advisor, old.new_tech, old.new_alt))
@@ -54,7 +55,7 @@ create trigger rn_spiff_changes_15_corrected before update on rn_spiff_changes f
 create trigger rn_spiff_changes_15_stamp before insert on rn_spiff_changes
   for each row execute function private.spiff_change_stamp();
 
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_spiff_changes_20_stamp before insert or update on rn_spiff_changes for each row execute function private.request_stamp();
 create trigger rn_spiff_changes_30_shelf before update on rn_spiff_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.spiff_change_effect();

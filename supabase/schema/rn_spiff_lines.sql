@@ -14,16 +14,17 @@ create table rn_spiff_lines (
   funded_by text check (funded_by in ('account', 'oem')),
   colour text check (colour in ('black', 'platinum', 'orange', 'green', 'red', 'blue')),
   product_id uuid,
-  -- No key: a saved payment outlives the column that it was typed in.
+  -- The column (`rn_account_spiff_columns`) in which the payout was typed. No foreign key, because payouts stay when their column is deleted.
   column_id uuid,
   qty numeric,
   unit_value numeric,
   earned numeric(12,2) not null default 0,
   paid numeric(12,2) not null default 0,
-  -- On which week's check-in sheet it stands, where that is not its run's; and the turned-in sheet that has claimed it. What the bank pays is marked
-  -- with the week, too, in whose list it stood by then.
+  -- The week on whose check-in sheet the payout stands, if that isn't the week of its run.
   claim_week date,
+  -- The turned-in sheet that has claimed the payout.
   claimed_on uuid,
+  -- For payouts by the bank: the week in whose list the payout stood when its sheet was turned in.
   list_week date,
   created_at timestamptz not null default now(),
   foreign key (distributor_id, claimed_on) references rn_week_checkins(distributor_id, id) on delete set null (claimed_on),
@@ -44,17 +45,23 @@ create index on rn_spiff_lines (distributor_id);
 
 create or replace trigger rn_spiff_lines_05_id before update of id on rn_spiff_lines for each row when (new.id <> old.id) execute function private.keep_id();
 
--- What a sheet was turned in for is corrected by a payout of its own. Lines that go along with their run pass for the database's own doing.
+-- Payouts that a turned-in sheet has claimed can only be changed or deleted by admins. Others correct them with a further payout. Lines that the
+-- database deletes together with their run aren't checked by themselves, so the run is checked, too.
 create trigger rn_spiff_lines_10_claimed
   before delete or update of employee_id, payee_name, payout_type, method, colour, qty, paid on rn_spiff_lines
   for each row when (old.claimed_on is not null and private.from_page()) execute function private.keep_claimed_payouts();
+
+-- Trigger for payouts: notes on which week's check-in sheet one stands, if that isn't the week of its run (`claim_week`). Refuses payouts whose run
+-- or payee belongs to another store.
 create trigger rn_spiff_lines_10_store
   before insert or update of run_id, account_id, distributor_id, employee_id, claimed_on, claim_week, list_week on rn_spiff_lines
   for each row execute function private.spiff_line_store();
 
--- Where the store stood that day, a row goes on saying when that territory is gone. So no key can tell it from another distributor's.
+-- Calls and payouts keep the territory that their store was on, even when that territory has been deleted. So there is no foreign key that would
+-- refuse a territory of another distributor. If a page writes one, this puts the store's territory in its place.
 create trigger rn_spiff_lines_12_territory before insert or update of territory_id on rn_spiff_lines
   for each row when (new.territory_id is not null and private.from_page()) execute function private.keep_to_own_territories();
 
--- Trigger that writes down where the row's store stands: `territory_id` and, on tables that have it, `account_name`.
+-- Trigger that notes the territory and the name of a new row's store, as far as the table has the columns `territory_id` and `account_name`. It
+-- refuses a store of another distributor.
 create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each row execute function private.stamp_store();

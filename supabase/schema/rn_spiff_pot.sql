@@ -1,5 +1,5 @@
--- What a store's people were paid: from either pot, without what is handed over at the shelf, and the last week of each person. A year of a large
--- store is 60,000 lines, which no page reads to add them up.
+-- What each store's people have earned and been paid in all. `paid_spiff` and `paid_oem`: how much came from each of the two incentive pots, without
+-- cash. `people`: the last week in which each person was paid. The database adds this up, because a large store has 60,000 payouts a year.
 create or replace view rn_spiff_pot with (security_invoker = true) as
 select account_id, sum(earned) as earned, sum(paid) as paid, sum(earned - paid) as owed, max(last_paid_on) as last_paid_on,
        sum(paid_spiff) as paid_spiff, sum(paid_oem) as paid_oem,

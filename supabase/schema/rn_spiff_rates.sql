@@ -15,7 +15,7 @@ create table rn_spiff_rates (
 );
 call private.guard_figures('rn_spiff_rates');
 
--- The distributor's own values, those without a store, are read by whoever works there and written by no page.
+-- Rows without a store are the distributor's own values. Reps, sales managers and admins read them, and no page writes them.
 alter table rn_spiff_rates enable row level security;
 
 create policy reads on rn_spiff_rates for select using (distributor_id = (select private.my_distributor()) and (select private.works())

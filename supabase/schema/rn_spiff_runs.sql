@@ -22,7 +22,8 @@ create index on rn_spiff_runs (distributor_id, week_ending);
 
 create or replace trigger rn_spiff_runs_05_id before update of id on rn_spiff_runs for each row when (new.id <> old.id) execute function private.keep_id();
 
--- What a sheet was turned in for is corrected by a payout of its own. Lines that go along with their run pass for the database's own doing.
+-- Payouts that a turned-in sheet has claimed can only be changed or deleted by admins. Others correct them with a further payout. Lines that the
+-- database deletes together with their run aren't checked by themselves, so the run is checked, too.
 create trigger rn_spiff_runs_10_claimed before delete on rn_spiff_runs
   for each row when (private.from_page()) execute function private.keep_claimed_payouts();
 create trigger rn_spiff_runs_10_store before update of account_id, distributor_id on rn_spiff_runs
@@ -30,11 +31,12 @@ create trigger rn_spiff_runs_10_store before update of account_id, distributor_i
 create trigger rn_spiff_runs_11_year before insert or update of week_ending on rn_spiff_runs
   for each row when (private.from_page()) execute function private.keep_run_year();
 
--- Where the store stood that day, a row goes on saying when that territory is gone. So no key can tell it from another distributor's.
+-- Calls and payouts keep the territory that their store was on, even when that territory has been deleted. So there is no foreign key that would
+-- refuse a territory of another distributor. If a page writes one, this puts the store's territory in its place.
 create trigger rn_spiff_runs_12_territory before insert or update of territory_id on rn_spiff_runs
   for each row when (new.territory_id is not null and private.from_page()) execute function private.keep_to_own_territories();
 
--- A run copied into another week brings its territory along.
+-- A new run notes the territory that its store is on. A copy that `rn_spiff_move` makes for another week keeps the territory of the first run.
 create trigger rn_spiff_runs_20_stamp before insert on rn_spiff_runs for each row
   when (new.territory_id is null) execute function private.stamp_store();
 

@@ -1,11 +1,11 @@
--- Saves a week of incentives: what its boxes held makes way for what they hold now, and every other line stays. Refuses where the week holds
--- anything else by now. Answers the week as it stands, and whether it was changed elsewhere (`moved`), so that nothing was written; then also
--- which of the lines that the boxes know stand in another week by now (`elsewhere`).
+-- Saves the payouts that the boxes for a store's incentives hold for a week. They replace those that were saved from these boxes before. Answers the
+-- week as it is now, as `rn_spiff_week` does. If somebody has changed the week or turned in its sheet since the page read it, nothing is saved: then
+-- `moved` is true, and `elsewhere` has the payouts of these boxes that are in another week now.
 --   p_run    `account_id`, `week_ending`, `run_date`, `basis`, `source_file`, `period_start`, `period_end`
 --   p_lines  what the boxes hold, under ids made on the device; none clears the week
---   p_seen   a list of ids for each state that the boxes may have left behind: the lines that they were drawn from and, for a save that got no
---            answer, those that it has sent
---   p_kept   lines of the week that were read and drawn into no box
+--   p_seen   what these boxes may have on file, as lists of ids: the payouts that the page has read and, for each save that got no answer, those that
+--            it sent
+--   p_kept   the week's other payouts that the page has read; they stay as they are
 create or replace function rn_spiff_save(p_run jsonb, p_lines jsonb, p_seen jsonb default '[[]]', p_kept uuid[] default '{}') returns jsonb language plpgsql as $$
 declare
   sent constant rn_spiff_runs := jsonb_populate_record(null::rn_spiff_runs, p_run);
@@ -19,20 +19,21 @@ declare
 begin
   perform private.work_store(sent.account_id);
   perform private.lock_payouts(sent.account_id);
-  -- Lines that are just being moved here are waited for.
+  -- This waits for payouts that are just being moved to the week.
   perform from rn_spiff_runs where id in (select id from private.week_runs(sent.account_id, sent.week_ending)) order by id for update;
   stands := array(
     select id from rn_spiff_lines
     where run_id in (select id from private.week_runs(sent.account_id, sent.week_ending)) and id <> all (p_kept) order by id);
 
-  -- Else it has landed before.
+  -- If the week has just these payouts already, the same save has landed before.
   if stands <> written then
-    -- A save without an answer may have landed and been moved since: the week looks as it did before.
+    -- An earlier save may have landed without an answer, and its payouts may have been moved to another week since. Then this week looks as it did
+    -- before that save.
     select coalesce(jsonb_agg(l order by payee_name, id), '[]') into elsewhere from rn_spiff_lines l
     where account_id = sent.account_id and id = any (seen || written)
       and run_id not in (select id from private.week_runs(sent.account_id, sent.week_ending));
     if elsewhere <> '[]'
-      -- Its sheet was turned in since: what that has claimed is corrected by a line of its own.
+      -- The week's check-in sheet was turned in since. Payouts that it has claimed can't be replaced: a further payout corrects them.
       or exists (select from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id
                  where l.id = any (stands) and private.kept_on(l, r.week_ending) is not null)
       or not exists (select from jsonb_array_elements(p_seen) s where array(select id::uuid from jsonb_array_elements_text(s) id order by 1) = stands) then

@@ -1,5 +1,6 @@
--- All that a store pays in a week: its runs, the newest first, and their lines; and, once its sheet is turned in, the week that claims what is still
--- paid in cash.
+-- A store's payouts for a week: its runs, the newest first, and their lines. `claim_week`: once the week's check-in sheet is turned in, the later
+-- week whose sheet gets the cash that is still paid for this one; null before.
+-- `claimed_on` of each payout is the check-in sheet that it has to stay on (`private.kept_on`).
 create or replace function rn_spiff_week(p_account uuid, p_week date) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'claim_week', nullif(private.open_week(p_week, p_account), p_week),

@@ -1,4 +1,4 @@
--- The parts of a transfer, a load or an order.
+-- The parts of a transfer, a load or a stock order.
 create table rn_stock_doc_lines (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -32,11 +32,11 @@ create or replace trigger rn_stock_doc_lines_05_id before update of id on rn_sto
 create trigger rn_stock_doc_lines_10_guard before insert or update or delete on rn_stock_doc_lines
   for each row when (private.from_page()) execute function private.guard_stock_doc_line();
 
--- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
--- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+-- Trigger for columns such as `created_by`, which its arguments name: a page can only write the id of its own login there.
+-- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create trigger rn_stock_doc_lines_11_login after insert or update on rn_stock_doc_lines
   for each row execute function private.own_login('pulled_by');
 
--- A special order whose line is gone rides on no ticket any more.
+-- When a line with a special order is deleted from a load, the special order is on no load any more.
 create trigger rn_stock_doc_lines_30_unload after delete on rn_stock_doc_lines
   for each row when (old.special_order_id is not null) execute function private.unload_special_order();

@@ -1,4 +1,6 @@
--- The paper that movements hang on, or that asks for stock not moved yet.
+-- Documents about stock: counts, receipts from suppliers, transfers between vans, loads, stock orders, and machines that were placed or came back
+-- (`equipment`). What they have moved is in `rn_stock_moves`. The goods of a draft still count as stock of the place that gives them, even if
+-- they are on their way.
 create table rn_stock_docs (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -22,7 +24,8 @@ create table rn_stock_docs (
   discard_requested_by uuid,
   discard_requested_at timestamptz,
   discard_requested_by_name text,
-  -- The lines that whoever pulls or verifies a load has before him, each with `id`, `qty_requested` and `qty_received`. Compared, not kept.
+  -- The lines as the person who pulls or verifies a load has seen them, each with `id`, `qty_requested` and `qty_received`. They are compared with
+  -- those on file, and not stored.
   seen jsonb,
   unique (distributor_id, id),
   check (status <> 'void' or kind = 'transfer'),
@@ -30,7 +33,8 @@ create table rn_stock_docs (
 );
 call private.guard_figures('rn_stock_docs');
 
--- Whoever reads a document may try to change it: the guard below knows what each may do, and answers with a sentence.
+-- Everybody who can read a document may try to change it. `private.guard_stock_doc` decides what each person may change, and refuses the rest with a
+-- sentence that pages can show.
 alter table rn_stock_docs enable row level security;
 
 create policy seen on rn_stock_docs
@@ -49,27 +53,30 @@ create or replace trigger rn_stock_docs_05_id before update of id on rn_stock_do
 create trigger rn_stock_docs_10_guard before insert or update or delete on rn_stock_docs
   for each row when (private.from_page()) execute function private.guard_stock_doc();
 
--- Who signed, and the clock beside each signature. What the seed brings stands.
+-- Writes down who has signed a stock document, and when, by the database's clock. Documents that are written without a login, such as the
+-- demonstration's, keep the signatures that they bring.
+-- A load is on the van as soon as it's verified, unless the distributor wants the rep to receive it.
 create trigger rn_stock_docs_20_stamp before insert or update on rn_stock_docs
   for each row execute function private.stamp_stock_doc();
 
--- Goods that had left and are not wanted come back. The ledger has them there still, unless somebody has counted without them meanwhile.
+-- If a load is discarded, or a transfer declined, goods that had left already come back to the place that gave them. No movement has taken them off
+-- its stock yet. So they are only put back if somebody has counted that place without them meanwhile.
 create trigger rn_stock_docs_30_discard before delete on rn_stock_docs
   for each row when (old.kind = 'load' and old.status = 'draft') execute function private.bring_back();
 
--- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
--- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+-- Trigger for columns such as `created_by`, which its arguments name: a page can only write the id of its own login there.
+-- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create trigger rn_stock_docs_11_login after insert or update on rn_stock_docs
   for each row execute function private.own_login('created_by', 'pulled_by', 'verified_by', 'discard_requested_by');
 create trigger rn_stock_docs_30_decline after update on rn_stock_docs
   for each row when (old.status = 'draft' and new.status = 'void') execute function private.bring_back();
 
--- A load puts its goods on the van, and the special orders among them.
+-- Books a received load: its goods come out of the warehouse onto the van, with the special orders among them.
 create trigger rn_stock_docs_30_load after update on rn_stock_docs
   for each row when (new.kind = 'load' and new.status = 'posted' and old.status = 'draft') execute function private.post_load();
 create trigger rn_stock_docs_30_specials after insert on rn_stock_docs
   for each row when (new.kind = 'load' and new.status = 'draft') execute function private.load_what_waits();
 
--- Special orders change vans with their goods, where that takes them to the one that serves their store.
+-- When a transfer between vans is received, the special orders among its goods are on the receiving van from then on, if that van serves their store.
 create trigger rn_stock_docs_31_specials after update on rn_stock_docs
   for each row when (new.kind = 'transfer' and new.status = 'posted' and old.status = 'draft') execute function private.hand_special_orders_on();

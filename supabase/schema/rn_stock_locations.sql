@@ -1,4 +1,4 @@
--- One van per territory, and the distributor's warehouse.
+-- The places where stock lies: one van per territory, and the distributor's warehouse.
 create table rn_stock_locations (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,

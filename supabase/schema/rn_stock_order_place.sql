@@ -1,5 +1,6 @@
--- Writes an order with its lines and links the special orders that it buys for. Whoever sends it twice, for want of an answer, places one.
--- `p_waiting` are the orders that the person knows to be on their way: two people may be looking at the same needs.
+-- Places a stock order: writes it with its lines, and notes on the special orders `p_specials` that it buys their goods. Sent again after a lost
+-- answer, it places no second order. `p_waiting`: the stock orders that the person has seen waiting to arrive. If there is another one, this is
+-- refused, because somebody may just have ordered for the same needs.
 create or replace function rn_stock_order_place(
   p_notes text, p_lines jsonb, p_specials uuid[], p_id uuid default gen_random_uuid(), p_waiting uuid[] default null) returns uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -17,7 +18,7 @@ begin
     from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)),
     'Nothing is on this order.');
 
-  -- Before any special order is taken: whoever fills others from the shelf waits for those.
+  -- This lock comes before those on special orders, as in `private.fill_from_shelf`. Otherwise two transactions could wait for each other.
   perform private.lock_shelf(mine);
   insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes, created_by)
   values (p_id, mine, warehouse, 'order', 'draft', p_notes, auth.uid()) on conflict (id) do nothing returning id into placed;

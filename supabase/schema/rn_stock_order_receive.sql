@@ -1,6 +1,8 @@
--- Puts what arrived on the shelf, and the special orders among it onto the tickets of their vans, so that all three always agree.
--- Sent again by the same login it answers the same, with `otherwise` where other figures came along; without any it only asks, and
--- null says that the order still waits.
+-- Receives a stock order. In one step, what arrived goes into the warehouse's stock, and the special orders that were bought with it go onto the load
+-- tickets of their vans. Answers what arrived, and which special orders were loaded or skipped. Sent again by the same login, it changes nothing and
+-- answers the same; `otherwise` then tells whether other figures were sent.
+--   p_received  how many units of each line arrived. Without it, nothing is received: the answer is what this login has received before, or null
+--               while the order still waits
 create or replace function rn_stock_order_receive(p_doc uuid, p_received jsonb default null) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -35,7 +37,7 @@ begin
   where stock_doc_id = doc.id;
   update rn_stock_docs set status = 'posted', posted_at = now() where id = doc.id;
 
-  -- Together with what lies free on the shelf.
+  -- `arrived`: for each part, how many units can fill special orders. These are the ones that arrived, and those that the warehouse had free before.
   perform private.lock_shelf(mine);
   select jsonb_object_agg(part, qty + greatest(0, private.free_stock(doc.location_id, part, mine))) into arrived
   from (
@@ -63,7 +65,7 @@ begin
     why := private.send_special_order(special.id);
     if why is null then loaded := loaded || said; else skipped := skipped || (said || jsonb_build_object('why', why)); end if;
   end loop;
-  -- Stock moves last: whoever posts a load holds its ticket by then, too.
+  -- Stock is moved last, after the load tickets were locked, as when a load is posted. Otherwise the two could wait for each other.
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
   select mine, doc.location_id, product_id, part_no, qty_received, 'purchase', doc.id, auth.uid()
   from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0 order by sort;

@@ -1,5 +1,5 @@
--- What the warehouse has for those who wait, by `part_no` and `on_hand`: what its books hold, and what was pulled for them and a count has gone by
--- without. Else it would be bought anew until a van or a store has it.
+-- What the warehouse holds, for computing what to buy: each part with `part_no` and `on_hand`. Pulled goods that no van or store has yet are included
+-- even if a count has taken them off the books: otherwise they would be bought again.
 create or replace function rn_stock_order_shelf() returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

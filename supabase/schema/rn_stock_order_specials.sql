@@ -1,5 +1,7 @@
--- The special orders that somebody still has to buy, and those whose goods are set aside in the warehouse: nobody else may have them. What a call that
--- was taken over from a driver has ordered is asked for by its van, and counts there.
+-- Special orders that count when the warehouse buys: those that wait for approval, those that are still to be bought, and those whose goods are set
+-- aside in the warehouse, where nobody else may have them.
+-- If a rep has taken over a store's delivery from the driver, set-aside parts that vans carry anyway are left out: what the rep's van needs includes
+-- them already.
 create or replace function rn_stock_order_specials() returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

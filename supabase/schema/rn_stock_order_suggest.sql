@@ -1,5 +1,6 @@
--- A territory's demand as the stock order adds it up: its builder reads neither calls nor plans, and parts that the van covers count as well. What
--- drivers deliver comes on top: no more of the van's stock is told then than its own calls use.
+-- What a territory's calls need of each part, for the stock order. It runs with its owner's rights, because not everybody who builds the order can
+-- read calls and planned calls. Parts of which the van has enough are answered, too: the page subtracts the van's stock (`on_hand`). Drivers take
+-- nothing from the van. So of a part that they deliver, `on_hand` is at most what the van's own calls need.
 create or replace function rn_stock_order_suggest(p_territory uuid, p_from date, p_days integer, p_pct numeric) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

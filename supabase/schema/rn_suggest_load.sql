@@ -1,4 +1,7 @@
--- What the calls ahead need beyond the van and what is coming to it. Of `p_ticket` itself only what comes for stores counts: the rest is proposed anew.
+-- Suggests what a territory's van should load for the calls of `p_days` days, beginning with `p_from`: what they need, less what is on the van and
+-- what its open load tickets bring. Answers each part with the quantity to load (`load_qty`) and the figures behind it.
+--   p_pct     a factor for what calls usually take: 1.5 is half as much again
+--   p_ticket  the load ticket that is being filled. At most its special orders count as coming, because its other lines are suggested anew
 create or replace function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_ticket uuid default null) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   select coalesce(jsonb_agg(jsonb_build_object(
@@ -15,7 +18,8 @@ language sql stable set search_path = public, pg_temp as $$
     from rn_stock_locations v
     join rn_stock_docs d on d.location_id = v.id and d.kind = 'load' and d.status = 'draft'
     join rn_stock_doc_lines l on l.stock_doc_id = d.id and (d.id is distinct from p_ticket or l.special_order_id is not null)
-      -- What comes for a store beside its call is nobody's stock; a call that was taken over from a driver has ordered it.
+      -- The goods of a special order are for its store alone, so they cover no other order. But once the rep has taken over the store's delivery from
+      -- a driver, its call orders these goods, too, and they count.
       and not exists (select from rn_special_orders o where o.id = l.special_order_id and private.is_set_aside(o) and not private.is_carried(account_id))
     left join private.product_of(l.part_no) p on true
     where v.territory_id = p_territory

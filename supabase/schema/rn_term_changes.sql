@@ -20,6 +20,7 @@ create table rn_term_changes (
   old_terms text,
   new_terms text not null,
   note text,
+  -- If the approval was taken back: values that somebody had changed again since the approval, in words. They stay as they are.
   kept text
 );
 call private.guard_figures('rn_term_changes');
@@ -37,15 +38,15 @@ create index on rn_term_changes (distributor_id) where status = 'requested';
 
 create or replace trigger rn_term_changes_05_id before update of id on rn_term_changes for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_term_changes_10_guard before insert or update on rn_term_changes for each row execute function private.request_guard('approve_term_change', '{new_terms}', '{}', '', '{old_terms}');
 create trigger rn_term_changes_15_corrected before update on rn_term_changes
   for each row when (new.approved_at is null and new.new_terms <> old.new_terms) execute function private.term_change_stamp();
 create trigger rn_term_changes_15_stamp before insert on rn_term_changes
   for each row execute function private.term_change_stamp();
 
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_term_changes_20_stamp before insert or update on rn_term_changes for each row execute function private.request_stamp();
 create trigger rn_term_changes_30_settings before update on rn_term_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.term_change_effect();

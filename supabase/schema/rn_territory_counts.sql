@@ -1,4 +1,4 @@
--- A van count that the distributor has called: open while the row stands.
+-- The territories whose vans may be counted now. An admin opens an inventory count by adding a row, and closes it by deleting the row.
 create table rn_territory_counts (
   id uuid not null default gen_random_uuid() primary key,
   territory_id uuid not null unique,

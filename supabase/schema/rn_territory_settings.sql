@@ -1,4 +1,4 @@
--- An optional row per territory: none reads as no delivery, no salesperson and no van number.
+-- The settings of a territory. A territory without a row has no delivery, no salesperson and no van number.
 create table rn_territory_settings (
   id uuid not null default gen_random_uuid() primary key,
   territory_id uuid not null unique,
@@ -25,6 +25,7 @@ create index on rn_territory_settings (distributor_id);
 
 create or replace trigger rn_territory_settings_05_id before update of id on rn_territory_settings for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Whoever works a territory writes its van number. After the write: the check-in page upserts without the other columns.
+-- Trigger that lets only admins change the delivery and the salesperson of a territory. Others who may work there can change the number of its van.
+-- It runs after the write: a `before insert` trigger would also see upserts of rows that are on file, and refuse values that stay as they are.
 create trigger rn_territory_settings_10_columns after insert or update on rn_territory_settings for each row
   when (private.from_page()) execute function private.guard_territory_settings();

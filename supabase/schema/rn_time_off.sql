@@ -35,9 +35,9 @@ create index on rn_time_off (distributor_id) where status = 'requested';
 
 create or replace trigger rn_time_off_05_id before update of id on rn_time_off for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_time_off_10_guard before insert or update on rn_time_off for each row execute function private.request_guard('approve_time_off', '{}', '{}', '', '{}');
 
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_time_off_20_stamp before insert or update on rn_time_off for each row execute function private.request_stamp();

@@ -21,6 +21,7 @@ create table rn_token_changes (
   old_value numeric,
   new_value numeric not null check (new_value >= 0),
   note text,
+  -- If the approval was taken back: values that somebody had changed again since the approval, in words. They stay as they are.
   kept text
 );
 call private.guard_figures('rn_token_changes');
@@ -38,15 +39,15 @@ create index on rn_token_changes (distributor_id) where status = 'requested';
 
 create or replace trigger rn_token_changes_05_id before update of id on rn_token_changes for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_token_changes_10_guard before insert or update on rn_token_changes for each row execute function private.request_guard('approve_spiff_change', '{new_value}', '{}', '', '{old_value}');
 create trigger rn_token_changes_15_corrected before update on rn_token_changes
   for each row when (new.approved_at is null and new.new_value <> old.new_value) execute function private.token_change_stamp();
 create trigger rn_token_changes_15_stamp before insert on rn_token_changes
   for each row execute function private.token_change_stamp();
 
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_token_changes_20_stamp before insert or update on rn_token_changes for each row execute function private.request_stamp();
 create trigger rn_token_changes_30_rates before update on rn_token_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.token_change_effect();

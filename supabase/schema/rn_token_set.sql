@@ -1,6 +1,7 @@
--- Whoever may approve a value sets it outright. What somebody else has asked for is approved when it is that very value, and declined otherwise.
--- Answers `approved`, `set`, or `followed` when it is the distributor's own value. `p_seen` is what the person saw, the value in force and the one
--- that was asked for: where a colleague has put another one there since, nothing is written, and the answer is `changed`.
+-- Sets what a token is worth at a store, without a request, for a login that may approve such values. If a request for the token waits, it's approved
+-- if somebody else has asked for this very value, and declined otherwise. Answers `approved` or `set`, or `followed` if it's the distributor's own
+-- value, which the store then follows. `p_seen`: the value in force and the requested one, as the person has seen them. If a colleague has put yet
+-- another value there since, nothing is written, and the answer is `changed`.
 create or replace function rn_token_set(p_account uuid, p_colour text, p_value numeric, p_seen numeric[] default null) returns text language plpgsql as $$
 declare
   ask rn_token_changes;

@@ -1,7 +1,8 @@
--- What the stores of a territory sold and how often they were called on, by the week that it was filed under, or those of every territory that the
--- caller may read. Stores that a territory throws away on stand apart, since nothing sold to them is revenue. `old_billed` and `old_net` are what
--- the Runsheets have as well, up to a store's last call there. Slips of the manufacturers' parts state no amounts: they come one by one, to be
--- priced.
+-- Answers what was billed to a territory's stores, and how often they were called on, by week. Without `p_territory`, it is for all territories that
+-- the caller may read. `waiting`: how many documents are still to be signed or handed over.
+-- Throw-away accounts are apart (`is_internal`), because what they are billed is no revenue. `old_billed` and `old_net` are the part of `billed` and
+-- `net` that the old runsheets have, too, up to the store's last call there. OEM slips state no amounts: `slips` lists each of them, and the page
+-- prices them.
 create or replace function rn_tracker_weeks(p_from date, p_to date, p_territory uuid default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 declare

@@ -1,4 +1,4 @@
--- A transfer as its sheet shows it; null for one that is none of this login's.
+-- A transfer as its sheet shows it, with its lines, both vans and the people who have signed. Null if this login can't read it.
 create or replace function rn_transfer(p_id uuid) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'doc', d,

@@ -1,4 +1,4 @@
--- Either van does without it, as long as nobody has signed for it. Answers the transfer as it stands.
+-- Declines a transfer, if the receiving van hasn't signed for it yet. Either van can do so. Answers the transfer as it is now.
 create or replace function rn_transfer_decline(p_id uuid) returns jsonb
 language plpgsql as $$
 begin

@@ -1,11 +1,13 @@
--- Sends goods to another van: `p_lines` are rows of the sheet as for a count, and `counted` is how many leave. Where the van holds less by now only
--- `hand` says so, and nothing is written. Else it answers the transfer that stands under that id, which may be an earlier press's.
+-- Sends goods to another van, whose rep then has to sign for them. `p_lines`: rows as for `rn_count_post`, but with the quantity to send as
+-- `counted`. Answers the transfer. If an earlier press has sent it already, that one counts, and nothing is written.
+-- If the van holds less than is to be sent, nothing is written either, and the answer has only `hand`: what the van holds now.
 create or replace function rn_transfer_send(p_id uuid, p_from uuid, p_to uuid, p_day date, p_lines jsonb) returns jsonb
 language plpgsql as $$
 begin
   perform private.hold();
   perform private.check((select bool_and(counted > 0) from jsonb_to_recordset(p_lines) l (counted numeric)), 'Nothing is marked to go.');
-  -- Not the place itself: two vans that send to each other would wait for each other's.
+  -- Takes only the lock of `private.lock_van`, and not the van's row as `private.hold_location` does. The transfer refers to the rows of both vans,
+  -- so two vans that send to each other would each wait for the other.
   perform private.lock_van(p_from);
   if not exists (select from rn_stock_docs where id = p_id) then
     if exists (select from private.counted_rows(p_from, null, p_lines) where counted > held) then

@@ -1,4 +1,5 @@
--- The other van signs for it, and the goods move at both. Answers the transfer as it stands: somebody may have signed or declined it before.
+-- The receiving van signs for a transfer, and the goods move from one van to the other. Answers the transfer, and what the receiving van holds now
+-- (`hand`). If the transfer was completed or declined before, nothing changes.
 create or replace function rn_transfer_sign(p_id uuid) returns jsonb
 language plpgsql as $$
 declare
@@ -7,7 +8,7 @@ begin
   perform private.hold();
   select * into doc from rn_stock_docs where id = p_id and kind = 'transfer' for no key update;
   if doc.status = 'draft' then
-    -- A device that writes one after the other may have left it half-way.
+    -- The transfer may be signed for already, without its movements: a device may write both one after the other.
     if doc.received_at is null then update rn_stock_docs set received_at = now() where id = p_id; end if;
     if not private.has_moved(p_id) then
       insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)

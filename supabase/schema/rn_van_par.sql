@@ -1,4 +1,4 @@
--- What a fully stocked van carries; 0 = none of it, no row = no level.
+-- How much of each part a fully stocked van carries. 0 means none; a part without a row has no stock level.
 create table rn_van_par (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -21,6 +21,6 @@ create policy writes on rn_van_par
 
 create or replace trigger rn_van_par_05_id before update of id on rn_van_par for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
--- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+-- Trigger for columns such as `created_by`, which its arguments name: a page can only write the id of its own login there.
+-- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create trigger rn_van_par_10_login after insert or update on rn_van_par for each row execute function private.own_login('updated_by');

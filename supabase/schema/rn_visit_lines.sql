@@ -1,4 +1,5 @@
--- A line repeats its call's store: row rules then judge half a million lines without looking at one call.
+-- The lines of calls: one for each part that was counted, ordered or lost. `account_id` repeats the call's store, so that row rules can judge half a
+-- million lines without looking at their calls.
 create table rn_visit_lines (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -12,7 +13,7 @@ create table rn_visit_lines (
   ordered numeric,
   lost_qty numeric,
   lost_unit_value numeric(12,2),
-  -- The week that its lost sale counts in, where the call's own was turned in by the time that somebody wrote it down.
+  -- The week in which the lost sale counts, if that isn't the call's own week: this was turned in before somebody noted the sale.
   lost_week date,
   note text,
   sort integer,
@@ -29,6 +30,8 @@ create index on rn_visit_lines (distributor_id, lost_week) where lost_week is no
 
 create or replace trigger rn_visit_lines_05_id before update of id on rn_visit_lines for each row when (new.id <> old.id) execute function private.keep_id();
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
+
+-- Trigger for lines of calls: if more is ordered on a finished call, that call can bill special orders that have arrived since it was over.
 create trigger rn_visit_lines_50_late_insert after insert on rn_visit_lines
   for each row when (new.ordered > 0) execute function private.order_late();
 create trigger rn_visit_lines_50_late_update after update of ordered on rn_visit_lines

@@ -1,12 +1,13 @@
--- Makes one of several calls that are still being counted. The first one's figures stand; of the parts that it lacks the others give their lines,
--- in the order in which they are named, and what was noted on them goes along. Answers the `visit` as it stands, how many lines were `moved` and
--- how many `dropped`, and `followed`, what became of its paper. Sent again it finds nothing left to merge and answers the call alone.
--- Of each what is off its order stays off it.
+-- Merges the calls `p_others` into the call `p_kept`, which keeps its own lines. Parts that it lacks come from the first of the others that has them.
+-- The notes of all are kept. All have to be open calls at one store. Refuses if one of `p_others` has paper that isn't void.
+-- Answers the call as `visit`, how many lines were `moved` to it and how many were `dropped`, and `followed`: what became of its paper
+-- (`private.follow_call`). Sent again, it finds nothing to merge, and answers only the call.
+-- Goods that the store has turned down stay off the order (`private.take_off`).
 create or replace function rn_visit_merge(p_kept uuid, p_others uuid[]) returns jsonb language plpgsql as $$
 declare
   answer jsonb;
 begin
-  -- Somebody else may have merged it meanwhile.
+  -- If somebody else has merged this call into another one meanwhile, that one is kept.
   p_kept := private.standing_call(p_kept);
   p_others := array_remove(p_others, p_kept);
   perform private.enter_store((select account_id from rn_visits where id = p_kept));
@@ -28,7 +29,8 @@ begin
   select jsonb_build_object('moved', (select count(*) from moving), 'dropped', count(*) filter (where visit_id <> p_kept and nth > 1))
   into answer from line;
 
-  -- Whoever has the call open elsewhere learns that more has come onto it, and saves of the others go here. A draft of it stays the newer one.
+  -- With a later `updated_at`, pages that have the call open notice that more has come onto it. It is only a millisecond later, so a draft of the
+  -- call still counts as newer. Later saves of the other calls go here (`private.take_along`).
   update rn_visits kept set updated_at = updated_at + interval '1 millisecond',
     notes = (select string_agg(btrim(v.notes), e'\n' order by array_position(p_kept || p_others, v.id))
              from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> '')

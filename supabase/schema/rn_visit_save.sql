@@ -1,8 +1,16 @@
--- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one, and writes its order onto paper that is still
--- the rep's own. `p_seen`: when the state was saved that its sheet knew; it is not taken over any other. `p_gone`: the lines that it takes off;
--- without them all that it lacks. `p_levels` and `p_joining`: what it changes of the shelf.
--- Answers the call as it stands and, where another state was kept, that state's lines, `by` whom it is, unless it is the caller's, and the moment
--- `now`; else what `private.save_shelf` answers and `followed`, what became of its paper. A save that has landed before changes nothing.
+-- Saves a call as a whole, so that lines of an older save never mix with those of a newer one. Its order is written onto its open paper, and what has
+-- changed on the shelf is saved, too.
+--   p_seen     `updated_at` of the state that the sheet was made from. If the call has another state by now, that one is kept. Null replaces any
+--              older state
+--   p_gone     the ids of the lines that the sheet has removed. Null removes all lines that are not in `p_lines`
+--   p_levels   changes of the shelf, as `private.save_shelf` takes them
+--   p_joining  parts that join the shelf, as `private.save_shelf` takes them
+-- Answers the call as `visit`. If another state was kept, nothing is written, and the answer also has
+--   newer      the lines of that state
+--   by         the name of the person who has saved it; null if that is the caller
+--   now        the time by the database's clock
+-- Else it has what `private.save_shelf` answers, and `followed`: what became of the paper (`private.follow_call`). A save that has landed before
+-- changes nothing.
 create or replace function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null,
   p_levels jsonb default '[]', p_joining jsonb default '[]')
 returns jsonb language plpgsql as $$

@@ -13,12 +13,13 @@ create table rn_visits (
   outcome text check (outcome = 'no_sale'),
   outcome_reason text,
   carried_by_rep boolean not null default false,
-  -- Calls that have become part of this one: devices may still hold saves of them.
+  -- The calls that were merged into this one. Saves of them that a device still holds go to this call.
   merged uuid[] not null default '{}'::uuid[],
-  -- Figures that two saves had changed without knowing of each other, each with `to`, who is still to read it.
+  -- Figures that two people have changed without knowing of each other, each with `to`: the person who still has to be told.
   unread jsonb,
   created_at timestamptz not null default now(),
-  -- The moment of the save by the device's clock: drafts on devices compare with it, so nothing here moves it.
+  -- When the call was saved, by the device's clock. Drafts on devices are compared with it, so what the database changes by itself leaves it as it
+  -- is. Only a merge adds a millisecond.
   updated_at timestamptz not null default now(),
   -- Up to when the person who saved the call knew what its store had turned down. A device's own clock can't tell that.
   heard_until timestamptz,
@@ -36,54 +37,60 @@ create index on rn_visits (distributor_id, week_ending, id);
 create index on rn_visits (account_id) where status = 'open';
 create index on rn_visits using gin (merged) where merged <> '{}';
 
--- Calls whose day or week hardly can be right. The page says what is wrong with each, by the day that it is where the rep is; so a day more is
--- let through here. The first half never changes and has an index of its own, the second one lies among the latest calls.
+-- Finds the calls in the first half of `rn_doubtful_visits`.
 create index on rn_visits (account_id) where least(visit_date, week_ending) < '2015-01-01' or week_ending - visit_date not between -14 and 60;
 
 create or replace trigger rn_visits_05_id before update of id on rn_visits for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Calls and documents carry no key to their store. What is written while the store is deleted waits here, and is then refused.
+-- Trigger for new calls and documents, whose `account_id` is no foreign key. If their store is being deleted at this moment, they wait here, and are
+-- then refused.
 create trigger rn_visits_05_store before insert on rn_visits for each row execute function private.hold_store();
 
--- A call stands on a sheet like all that is done there: where its week is turned in already, on the open one. Its page, and whatever a device still
--- holds of it, go on naming the week that was closed by then.
--- A call that another sheet has told of by then stays there, though the week that it is named for is open again.
+-- Trigger that files a call on a check-in sheet: on that of its own week or, if this is turned in already, on the open one. Pages and held saves go
+-- on naming the week that is turned in, so the call keeps the later week.
+-- A call that is on a turned-in sheet already stays there, even if the week that its page names is open again.
 create trigger rn_visits_10_guard before insert or update on rn_visits for each row when (private.from_page()) execute function private.guard_call();
 create trigger rn_visits_10_keep before insert or update on rn_visits for each row execute function private.keep_visit();
 
--- Its paper names the store, too.
+-- A call with paper can't move to another store, because its documents name the store, too.
 create trigger rn_visits_11_store before update of account_id on rn_visits
   for each row when (old.account_id <> new.account_id and private.from_page()) execute function private.keep_store_of_paper();
 
--- Whoever had saved a call before learns what a later save has met there. A page names those figures, and empties the column for who has read them.
+-- Tells the person who had saved a call that a later save has changed the same figures. The page writes these figures into `unread`. This trigger
+-- adds for whom they are (`to`) and who has changed them (`by`). Once they are read, the page writes null, which removes only those for its own
+-- login.
 create trigger rn_visits_11_unread before update of unread on rn_visits
   for each row when (new.unread is distinct from old.unread) execute function private.tell_who_saved();
 
--- Where the store stood that day, a row goes on saying when that territory is gone. So no key can tell it from another distributor's.
+-- Calls and payouts keep the territory that their store was on, even when that territory has been deleted. So there is no foreign key that would
+-- refuse a territory of another distributor. If a page writes one, this puts the store's territory in its place.
 create trigger rn_visits_12_territory before insert or update of territory_id on rn_visits
   for each row when (new.territory_id is not null and private.from_page()) execute function private.keep_to_own_territories();
 create trigger rn_visits_20_delete before delete on rn_visits for each row execute function private.keep_committed_visit();
 
--- With its day a call changes places among the others, and a call that goes takes its lines along.
+-- Trigger that has a store's `rn_shelf_years` added up anew when one of its calls is deleted, or gets another day, week or store. The sums depend on
+-- the order of the calls.
 create trigger rn_visits_30_shelf_delete after delete on rn_visits for each row execute function private.call_moved();
 create trigger rn_visits_30_shelf_update after update of account_id, visit_date, week_ending on rn_visits for each row
   when ((old.account_id, old.visit_date, old.week_ending) is distinct from (new.account_id, new.visit_date, new.week_ending))
   execute function private.call_moved();
 
--- What a rep takes over from a driver comes to his van.
+-- When a rep takes over a delivery from the driver, the store's special orders in the warehouse go onto a load ticket for the van.
 create trigger rn_visits_40_carried after update on rn_visits for each row
   when (new.carried_by_rep and not old.carried_by_rep) execute function private.load_carried();
 
--- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.
+-- If a call or a document is corrected to another store, its rows in another table follow. The arguments name that table, and its column with the id
+-- of the call or document.
 create trigger rn_visits_40_lines after update of account_id on rn_visits for each row
   when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_visit_lines', 'visit_id');
 create trigger rn_visits_45_tally after insert or update or delete on rn_visits for each row execute function private.tally_visit();
 
--- A visit makes the call that was planned for its day, or the last one before it. One that was opened for goods that came in has not been made yet.
--- Where its day is put right, the call that it had made is due again.
+-- A visit marks the planned call of its day as done or, if there is none, the last one before. A visit that was opened for goods that came in does so
+-- only once somebody has worked on it (`visited_by`). If a visit's day or store is corrected, the call that it had marked is due again.
 create trigger rn_visits_47_planned after insert or update of visit_date, account_id, visited_by on rn_visits for each row
   when (new.visited_by is not null) execute function private.make_planned_call();
 
--- A call whose paper is all void is closed by hand.
+-- Trigger that counts again what a store got when a page changes the status of its call, for instance when somebody closes a call whose documents are
+-- all void. When documents change, `private.settle_call` does that.
 create trigger rn_visits_50_went after update on rn_visits for each row
   when (old.status <> new.status and private.from_page()) execute function private.count_closed_call();

@@ -1,3 +1,4 @@
+-- The receipts on check-in sheets: the lines under "Misc".
 create table rn_week_checkin_items (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
@@ -23,6 +24,6 @@ create index on rn_week_checkin_items (checkin_id);
 
 create or replace trigger rn_week_checkin_items_05_id before update of id on rn_week_checkin_items for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Waits for whoever turns the sheet in, or a later one for it.
+-- Refuses to change the receipts of a check-in sheet if a later sheet has claimed them. Waits while either sheet is being turned in.
 create trigger rn_week_checkin_items_10_claim before insert or update or delete on rn_week_checkin_items
   for each row when (private.from_page()) execute function private.keep_claimed_item();

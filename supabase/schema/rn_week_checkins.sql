@@ -1,11 +1,12 @@
--- A turned-in sheet closes the pay period that ends there. A closed period outlives its territory, so there is no key to it.
+-- The check-in sheets: one for each territory and week ending. A turned-in sheet closes the pay period that ends with its week. The period stays
+-- closed when the territory is deleted, so `territory_id` is no foreign key.
 create table rn_week_checkins (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
   territory_id uuid not null,
   week_ending date not null,
   ending_mileage numeric(10,1),
-  -- Until somebody types it, it follows the cash that is due.
+  -- Cash payouts that the rep claims back: "Rings" on the screen. While this is null, the page shows what is due; turning the sheet in writes it.
   exp_rings numeric(12,2),
   exp_auto numeric(12,2),
   exp_travel numeric(12,2),
@@ -14,21 +15,22 @@ create table rn_week_checkins (
   notes text,
   submitted_at timestamptz,
   submitted_by uuid,
-  -- Whoever looks at the sheet may not read who that is.
+  -- The name of `submitted_by`. Not everybody who reads the sheet may read that person's profile.
   submitted_name text,
-  -- The later week whose sheet was turned in for this one, too. These expenses count there, whatever is turned in or reopened since.
+  -- If a later week's sheet was turned in for this week, too: that week. It claims these expenses, even if this sheet is turned in or reopened since.
   claim_week date,
-  -- The first day that it was turned in for.
+  -- The first day that the sheet was turned in for. That may be several weeks before `week_ending`.
   covers_since date,
   updated_at timestamptz,
-  -- Who of those that run the territory wrote the sheet last: its expenses are theirs.
+  -- Who wrote this sheet last, of the people whose own territory it is. The expenses on the sheet are owed to that person, even if somebody else has
+  -- written it since.
   kept_by uuid,
   unique (distributor_id, id),
   unique (territory_id, week_ending)
 );
 call private.guard_figures('rn_week_checkins');
 
--- Everybody who works reads the turned-in sheets: all of them together make the pay periods.
+-- All reps, managers and admins read every turned-in sheet, because the sheets of all territories together make the pay periods.
 alter table rn_week_checkins enable row level security;
 
 create policy reads on rn_week_checkins for select using (
@@ -47,37 +49,44 @@ create index on rn_week_checkins (distributor_id, week_ending);
 
 create or replace trigger rn_week_checkins_05_id before update of id on rn_week_checkins for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Trigger for rows of a territory that more people read than may change them: they are judged as they stand, too, and stay with their
--- territory. Its argument says whose they are.
+-- Trigger for tables whose rows more people can read than change. Only people who work in a row's territory may change the row, and nobody may give
+-- it to another territory. The trigger's argument is the sentence that others read.
 create trigger rn_week_checkins_10_territory before update on rn_week_checkins
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s sheet is not yours to fill in.');
 
--- Every turned-in sheet closes a pay period for the whole distributor: one of a week to come would take all that is still open along.
+-- Checks the week of a check-in sheet: the week can't be changed, and must have begun before the sheet is turned in. Every turned-in sheet closes a
+-- pay period for the whole distributor, so one for a future week would also close all weeks before it that are still open.
 create trigger rn_week_checkins_11_week before insert or update on rn_week_checkins
   for each row when (private.from_page()) execute function private.keep_week();
 
--- Who has turned a sheet in, and when, the database writes down itself, like what it has claimed.
+-- Trigger for what pages write on check-in sheets. The database itself notes when a sheet was turned in and by whom, the first day that it covers
+-- (`covers_since`), and which later sheet has claimed it (`claim_week`): pages can't change that. Nor can they change expenses that a later sheet has
+-- claimed.
 create trigger rn_week_checkins_12_claim before insert or update on rn_week_checkins
   for each row when (private.from_page()) execute function private.keep_claim();
 create trigger rn_week_checkins_20_keeper before insert or update on rn_week_checkins
   for each row when (private.from_page()) execute function private.note_keeper();
 
--- So does whoever has turned in a sheet.
+-- Trigger that writes the name of the person who turned in a check-in sheet. Somebody without a name is called by the part of their e-mail
+-- address before the @.
 create trigger rn_week_checkins_20_name before insert or update on rn_week_checkins
   for each row execute function private.name_submitter();
 
--- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
--- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+-- Trigger for columns such as `created_by`, which its arguments name: a page can only write the id of its own login there.
+-- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create trigger rn_week_checkins_10_login after insert or update on rn_week_checkins
   for each row execute function private.own_login('submitted_by');
 
--- Every dollar that a rep is owed stands on one turned-in sheet, and none changes by what happens on another. A sheet claims the cash of its weeks,
--- wherever that is counted since, and what was saved for earlier ones; reopened, it lets go of them. A week that a later sheet has claimed leaves
--- everything there when it is turned in by itself.
--- A loan that stays on a later sheet is filed under its week, as all else there: in those between its store may have been elsewhere.
--- What was turned in by itself beneath a sheet has left that everything: reopened and turned in again, it covers those weeks as before.
--- A week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers that one's week, too: once the
--- later sheet is reopened, all of it would go onto the third.
+-- Trigger for a check-in sheet that is turned in or reopened. Every dollar that a rep is owed has to stand on one turned-in sheet, and to stay there
+-- whatever happens to other sheets. So a sheet that is turned in claims the payouts and expenses of its weeks, and payouts that were saved late for
+-- earlier weeks. It keeps them even if they are moved to another week. When it is reopened, it lets go of them. If a later sheet has claimed a week
+-- already, all of it stays there when that week is turned in by itself.
+-- A sheet that is reopened and turned in again covers the same weeks as before, except for those that were turned in while it was open.
+-- Weeks that were turned in by themselves before it was reopened had left everything on it, so it still covers them.
+-- An agreement on machines that stays on a later sheet is filed under that sheet's week: in the weeks between, its store may have been on another
+-- territory.
+-- A week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers the week of that later sheet, too.
+-- Once the later sheet is reopened, all of it would go onto the third.
 create trigger rn_week_checkins_30_cash after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.claim_cash();
 create trigger rn_week_checkins_30_cash_new after insert on rn_week_checkins

@@ -1,5 +1,7 @@
--- Who may send what a device holds and this login may not, by its `id`: names, a rep's first. They work the store where it is now. Null where it is
--- gone. `p_held`: also `account_id`, and `paper` for documents.
+-- Who can send held work that the caller may not send. `p_held`: the `id` of each piece of work, the store that it is for (`account_id`), and whether
+-- it is `paper`, which takes the capability `invoice`.
+-- The answer has, by `id`, the names of those who may send the work now, reps first; null if the store was deleted. It leaves out work that the
+-- caller may send.
 create or replace function rn_who_sends(p_held jsonb) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,4 @@
--- As `rn_role_capabilities`, for the two capabilities that the sibling product applies as well.
+-- As `rn_role_capabilities`, for two capabilities that Servatra, another program on this database, uses as well.
 create table role_capabilities (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,

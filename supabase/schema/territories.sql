@@ -2,13 +2,15 @@ create table territories (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,
   name text not null check (name ~ '\S'),
-  -- Without it the first check-in sheet would leave out the weeks before its own.
+  -- The first day of the territory's first check-in sheet, unless `rn_distributor_settings` has one day for all territories. Without it, that sheet
+  -- would have only its last week, and leave out the weeks before.
   periods_began_on date,
   unique (distributor_id, id)
 );
 call private.guard_figures('territories');
 
--- Every login reads all of them: the names are on every list. What a login works on is told by the stores it can read.
+-- Every login reads all territories of its distributor, because their names are on every list. So this table doesn't tell where a login works: the
+-- stores that it can read do.
 alter table territories enable row level security;
 
 create policy reads on territories for select using (distributor_id = (select private.my_distributor()));
@@ -20,13 +22,13 @@ create unique index territories_name on territories (distributor_id, lower(name)
 
 create or replace trigger rn_territories_05_id before update of id on territories for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A territory's throw-away account goes with it, unless it has been used.
+-- Trigger that refuses to delete a territory that is in use. Its throw-away accounts are deleted with it, if they were never used.
 create trigger rn_territories_10_busy before delete on territories for each row execute function private.keep_busy_territory();
 
--- The first day of the week that it is.
+-- Trigger for territories without a `periods_began_on`: their first check-in sheet begins with the present week.
 create trigger territories_10_periods before insert or update on territories
   for each row when (new.periods_began_on is null) execute function private.begin_periods();
 create trigger rn_territories_30_coverage after delete on territories for each row execute function private.drop_coverage();
 
--- A van goes by its territory's name: another territory may have the old one by now.
+-- Renames a van together with its territory, because another territory may get the old name.
 create trigger territories_30_van after update of name on territories for each row execute function private.rename_van();

@@ -1,4 +1,5 @@
--- Added up by itself after the lock: only then does it see what somebody else has just written on the same document.
+-- Adds up the lines of each document that was written to. The rows with the sums are locked first, by a statement of their own. Otherwise a sum could
+-- miss lines that somebody else has just written on the same document.
 create or replace function private.add_up() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

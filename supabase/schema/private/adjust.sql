@@ -1,3 +1,4 @@
+-- Writes the movements of a count: for each part, the difference between what was counted and what the place held.
 create or replace function private.adjust(count uuid, place uuid, sheet jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

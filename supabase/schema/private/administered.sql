@@ -1,4 +1,4 @@
--- The distributor, for an admin role alone.
+-- The distributor that the signed-in login is an admin of; null if it is no admin.
 create or replace function private.administered() returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

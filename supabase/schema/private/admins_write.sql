@@ -1,4 +1,4 @@
--- Row rules that many tables share. What the whole distributor lives by is written by its admin roles:
+-- Adds row rules to a table (`rows_of`), by which only admins write its rows. `refusal`: what others are told when they try to add a row.
 create or replace procedure private.admins_write(rows_of regclass, refusal text) language plpgsql as $$
 begin
   execute format('create policy adds on %s for insert with check (private.check(distributor_id = (select private.administered()), %L))', rows_of, refusal);

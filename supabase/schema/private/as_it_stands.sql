@@ -1,4 +1,5 @@
--- The request as it would be made now. A figure that was to stay as it was read is not asked for, and follows its line.
+-- Answers a request as it would be made now: with the present values as its old ones. If a request for other incentives has the same old and new
+-- figure for one of them, it doesn't change that incentive, so the new figure becomes the present one, too.
 create or replace function private.as_it_stands(asked rn_spiff_changes) returns rn_spiff_changes
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

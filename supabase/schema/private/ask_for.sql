@@ -1,4 +1,6 @@
--- Asks for a part that no van carries, once for each call: what is ordered beyond joins a request that nobody has decided. Answers what became of it.
+-- Requests a special order for a call, and answers in words what became of it. If the call already has an undecided or approved request for the part,
+-- only units that are still missing are requested. They are added to that request if it is undecided and the person's own; otherwise they get a
+-- request of their own.
 create or replace function private.ask_for(asked rn_special_orders) returns text language plpgsql as $$
 declare
   its_part constant text := private.part_of(asked.product_id, asked.part_no, asked.distributor_id);
@@ -16,7 +18,7 @@ begin
     asked.qty := more;
     if stands.status = 'requested' and auth.uid() in (stands.requested_by, stands.raised_by) then
       update rn_special_orders set qty = qty + more where id = stands.id;
-      -- Else it has just been decided.
+      -- If the request wasn't found, somebody has just decided it.
       if found then return 'requested'; end if;
     end if;
   end if;

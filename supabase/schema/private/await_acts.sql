@@ -1,4 +1,5 @@
--- These give reach, too: whoever takes one away waits for the acts of the logins that have it.
+-- Trigger for rows that give rights to logins. A row is only deleted once these logins have finished the act that they are in the middle of: each act
+-- locks its login's row in `profiles` (`private.hold`).
 create or replace function private.await_acts() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

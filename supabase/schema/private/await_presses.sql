@@ -1,5 +1,5 @@
--- A product that goes is taken off the lines of calls and paper. Acts at the stores hold those first and then ask for the product, so whoever deletes
--- one waits until they are through.
+-- Trigger that makes the deletion of a product wait until all acts at stores are over (`private.hold`). The deletion takes the product off the lines
+-- of calls and documents. Acts lock these lines first and the product afterwards, so the two could otherwise wait for each other.
 create or replace function private.await_presses() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

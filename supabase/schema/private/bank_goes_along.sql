@@ -1,5 +1,6 @@
--- What the bank has had goes along with payouts that are moved to another week, as far as it is not that of what they leave there.
--- Each keeps when it was copied, and with which list.
+-- When payouts (`lines`) are moved from the week `was` to another `week`, moves what the bank has had of them (`private.bank_had`), too. If the bank
+-- has had less than all payouts of a person in the week `was`, what it has had counts first for those that stay.
+-- What is moved keeps the time of its copy (`copied_at`) and the week of the list that it was copied with (`list_week`).
 create or replace function private.bank_goes_along(store uuid, lines uuid[], was date, week date) returns void
 language sql security definer set search_path = public, pg_temp as $$
   with payout as (
@@ -7,7 +8,7 @@ language sql security definer set search_path = public, pg_temp as $$
            coalesce(sum(paid) filter (where id <> all (lines)), 0) as stays
     from rn_spiff_lines where run_id in (select id from private.week_runs(store, was)) group by 1, 2, 3
   ), going as (
-    -- First of all that is what came from there.
+    -- What was copied with the list of the new `week` goes first: it had come from there.
     select h.id, least(amount, least(goes, greatest(sum(amount) filter (where list_week = week) over own, sum(amount) over own - stays))
                                - sum(amount) over (own order by list_week is distinct from week, h.id) + amount) as going
     from private.bank_had h join payout p on p.person_id = h.person_id and (p.payout_type, p.method) is not distinct from (h.payout_type, h.method)

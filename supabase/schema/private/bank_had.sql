@@ -1,10 +1,12 @@
--- What the bank has had of whom and in which week, by each who copied it: nobody's copy takes back another's. It is written from the payouts
--- themselves, and goes along with a store that is moved and with payouts that go to another week, where they would be paid once more.
+-- What the bank was told to pay: how much, to whom and for which week. Each person who copies a week's payouts for the bank has rows of their own
+-- (`rn_payouts_copied`), so that one person's copy doesn't replace another's.
+-- The amounts come from the payouts in the database, not from the page. The rows stay with a store that moves to another territory, and go along with
+-- payouts that are moved to another week. Otherwise these would be paid a second time there.
 create table private.bank_had (
   id uuid not null default gen_random_uuid() primary key,
-  -- None: copied before anybody wrote down by whom. The next copy takes its place.
+  -- Null for copies of early versions, which didn't note who had copied the list. The next copy of the same week replaces such a row.
   copied_by uuid,
-  -- Whoever is taken off the store's people since has had it all the same.
+  -- No foreign key: somebody who was taken off the store's people has had the money all the same.
   person_id uuid not null,
   name text not null,
   account_id uuid not null references accounts on delete cascade,
@@ -12,8 +14,9 @@ create table private.bank_had (
   payout_type text,
   method text not null,
   amount numeric not null,
-  -- When each copy for the bank was made and, of payouts that were moved to another week since, with the list of which one. Older ones don't say it.
-  -- With the list of their own week is what an earlier copy had more of somebody than the last one.
+  -- When the list was copied for the bank. Null for some copies of earlier versions.
+  -- `list_week`: if the payout was moved to this week after it was copied, the week whose list it was copied with. If it is this week itself, the row
+  -- is about an earlier copy: that one had so much more for the person than the last one.
   copied_at timestamptz default now(),
   list_week date
 );

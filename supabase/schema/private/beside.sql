@@ -1,16 +1,19 @@
--- Ink stands for the lines that it was given for. Its paper may have landed unheard, and be void by now or say something else for good: then it lands
--- beside that, under the same new ids however often it is sent. What is at a store out of reach doesn't show, and is there all the same.
+-- Answers a document from a device (`head`, `lines`, `ink`) as it is to be saved. A signature stays with the lines that it was given for. If the
+-- document has landed before, and by now is void, at another store, or has other lines that can't change any more, the signed one gets new ids and
+-- becomes a document of its own. The new ids are made from the old ones, so they are the same each time it is sent.
+-- `private.store_of` also finds documents at stores that the caller may not read.
 create or replace function private.beside(asked jsonb) returns jsonb language plpgsql as $$
 declare
   paper uuid := (asked -> 'head' ->> 'id')::uuid;
 begin
   while asked -> 'ink' <> 'null' and not private.was_cleared(paper, asked -> 'ink') and (
-    -- It has landed beside this one, which may be open again by now.
+    -- It has landed under the new id before, and stays there, even if the document with the old id can be changed again by now.
     private.store_of(md5(paper::text)::uuid) is not null or
     private.store_of(paper) <> private.this_store() or exists (
       select from rn_invoices where id = paper and (ink_id = (asked -> 'ink' ->> 'ink_id')::uuid) is not true
         and (status = 'void'
-          -- A driver brings it from the building, or has done so; these goods have been handed over here. What is then left for him follows by itself.
+          -- The document with the old id is a driver's delivery by now, but these goods were handed over by the rep. `private.follow_call` then takes
+          -- them off the delivery, if that can still change.
           or ordered_at is not null and asked #>> '{head, status}' is distinct from 'ordered'
           or private.state_of_lines(id) <> 'open' and not private.bills(id, asked -> 'lines'))))
   loop

@@ -1,4 +1,5 @@
--- Goods that had left and are not wanted come back. The ledger has them there still, unless somebody has counted without them meanwhile.
+-- If a load is discarded, or a transfer declined, goods that had left already come back to the place that gave them. No movement has taken them off
+-- its stock yet. So they are only put back if somebody has counted that place without them meanwhile.
 create or replace function private.bring_back() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

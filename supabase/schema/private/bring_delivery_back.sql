@@ -1,5 +1,5 @@
--- A delivery that isn't made puts back what was pulled for it, and one that a store has taken some of the rest. The ledger has that there still, unless
--- somebody has counted without it meanwhile.
+-- Books pulled goods back into the warehouse: all of a delivery that isn't made, or what the store didn't take of one that is signed. That is only
+-- needed if somebody has counted the part since the pull: otherwise these goods are still in the warehouse's books.
 create or replace function private.bring_delivery_back() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -9,7 +9,7 @@ begin
   cross join lateral (select case new.status when 'signed' then l.back else l.qty + l.back end as qty) g
   where w.distributor_id = old.distributor_id and w.kind = 'warehouse' and w.active
     and g.qty > 0 and private.count_after(old.pulled_at, w.id, l.product_id, l.part_no, old.distributor_id) is not null;
-  -- Pulled anew it is another box.
+  -- The pull was taken back. The next one packs another box, of which nothing comes back yet.
   if new.pulled_at is null then update rn_invoice_lines set qty_back = null where invoice_id = old.id and qty_back is not null; end if;
   return null;
 end $$;

@@ -1,5 +1,6 @@
--- With its ink an invoice gets the money that waits, the oldest first, until it is paid. Each payment stays what it was: its day, its week, its
--- amount. Drivers have invoices signed, too, and read no payments.
+-- Pays an invoice that was just signed with money that waits: payments on documents of the store that are void now. The oldest goes first, until the
+-- invoice is paid. Each payment keeps its day, its week and its amount. `security definer`: drivers have invoices signed, too, but may not read
+-- payments.
 create or replace function private.bring_money(document rn_invoices) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,4 +1,5 @@
--- How much of each of these special orders a document's lines bring, the oldest first.
+-- How many units (`goes`) of each of these special orders the lines of a document bring. If there are too few for all, the orders that arrived first
+-- are filled first. `document` may also be a transfer between vans.
 create or replace function private.brought(document uuid, specials uuid[]) returns table (id uuid, qty numeric, goes numeric)
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,5 @@
--- With its day a call changes places among the others, and a call that goes takes its lines along.
+-- Trigger that has a store's `rn_shelf_years` added up anew when one of its calls is deleted, or gets another day, week or store. The sums depend on
+-- the order of the calls.
 create or replace function private.call_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,10 +1,12 @@
--- With a store's old calls, or its dealer, moves the day from which its documents count.
+-- Trigger that has a store's `private.purchase_years` added up anew when its history of earlier years changes: the store's documents count from the
+-- day after its last call there.
 create or replace function private.calls_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   stores uuid[];
 begin
-  -- A call may move while its dealer gets another store: the second of both has to see the first.
+  -- One transaction may change a dealer's calls while another one matches the dealer with a store. The second waits here, to see what the first has
+  -- written.
   perform pg_advisory_xact_lock(hashtextextended('history ' || d, 0)) from (select distinct distributor_id as d from touched order by 1) t;
   stores := array(
     select account_id from touched

@@ -1,4 +1,5 @@
--- A store takes its history along to another territory. What it is called by now the bundle says, whose version this raises, too.
+-- Trigger that takes a store's history along when the store goes to another territory. If only the store's name changes, the trigger still writes
+-- the rows of its history, as they were. This raises the history's version, so that devices read `rn_history_bundle` again, which has the name.
 create or replace function private.carry_history() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

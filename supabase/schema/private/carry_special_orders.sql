@@ -1,5 +1,11 @@
--- Of the special orders of a part a line serves those first that lie with whoever hands it over.
--- What its store is about to turn down comes last.
+-- Sets which of the store's special orders this document bills (`invoice_id`): those whose part is on its lines, as long as the lines have units
+-- left. Special orders that the document had already, and that lie with the person who hands over the goods, stay on it even if its lines have
+-- too few units. If the part is no longer on the document, another document of the call that has it takes the special order over; without one, the
+-- special order waits again. So no goods are billed twice or requested again. A document whose goods are gone only takes over what had arrived by
+-- then, and no more than its lines have.
+-- `going`: the document is being deleted, so its lines don't count.
+-- Special orders that lie with the person who hands over the goods come first, then those that the document had already, then the oldest.
+-- Special orders that the store wants to turn down count as lying with somebody else, as long as that waits for approval.
 create or replace function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -28,7 +34,8 @@ begin
     cross join lateral (select private.is_at_hand(o, d.delivered) as is_with_him offset 0) h
     cross join lateral (select is_with_him and t.id is null as lies_there) w
     where o.account_id = d.account_id and (o.invoice_id = document
-      -- Its store's calls have it on their order once it lies on a van, whichever that is, and those that were taken over from a driver, too.
+      -- Special orders that lie with somebody else can be billed, too, because the store's calls order these goods: those that the store's rep or
+      -- driver can bring, those on any van and, if the rep has taken over the call's delivery from a driver, all others.
       or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null
         and (is_with_him or o.van_id is not null or d.carried or private.is_at_hand(o)))
   ), settled as (

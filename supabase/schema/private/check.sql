@@ -1,4 +1,5 @@
--- The test of a row rule that refuses with a sentence for the person instead of the engine's words.
+-- Answers true if `ok` is true, and otherwise refuses with the sentence `why`, which pages show as it is. Row rules and triggers call it, so that
+-- people don't have to read Postgres's words.
 create or replace function private.check(ok boolean, why text) returns boolean language plpgsql parallel safe as $$
 begin
   if ok then return true; end if;

@@ -1,4 +1,4 @@
--- What a turned-in sheet has claimed for another week stays as it was then.
+-- Refuses to change the expenses of a check-in sheet if a later sheet that is turned in has claimed them.
 create or replace function private.check_unclaimed(sheet rn_week_checkins) returns void language plpgsql as $$
 begin
   perform private.check(not exists (

@@ -1,5 +1,8 @@
--- What the van lacks when these documents are submitted in this order: each line by all that is left of its part, however it is written. A van
--- or a part that nobody has counted has no opinion.
+-- What the van lacks if these documents are submitted in this order. Only drafts of invoices count. Answers
+--   short    the lines for which too little is left: `id`, `part`, and `by`, how many units are missing for this line and for those of the same part
+--            before it, however they write the part number. A part that was never counted or loaded there is never short
+--   allowed  how many units a line may lack
+--   stops    whether a line lacks more than that, and the distributor allows no stock below 0
 create or replace function private.check_van(documents uuid[]) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp set plan_cache_mode = force_generic_plan as $$
 begin
@@ -17,7 +20,7 @@ begin
     ), on_hand as (
       select van, part, sum(s.qty) as qty
       from (select distinct van, part, own, names, distributor_id from line) l
-      -- The catalogue is asked only about numbers that may well be the same, and are not its own.
+      -- Looking up a number in the catalogue takes time. So that is only done for numbers that may mean the part, and differ from its own number.
       join private.stock s on s.location_id = van and s.name = any (names)
       where s.part_no = own or private.part_of(null, s.part_no, distributor_id) = part
       group by van, part having bool_or(s.known)

@@ -1,7 +1,13 @@
--- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since
--- those are priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
--- What a document was paid with before (`earlier`) may stand on the sheet of a territory that its store has left, in the same days.
--- `terms` are those of stores that pay otherwise than on the usual ones.
+-- All that is on check-in sheets for a period, in one answer: read page by page, it would take a hundred requests. Without `stores`, it covers all
+-- that the caller may read. `p_since` and `p_end` are the period's first and last day: agreements on machines are those of these days. All else that
+-- counts in the period may be filed under other days, from `p_from` to `p_to`. In `lines`, only OEM slips have their own lines, because these are
+-- priced one by one. Any other document has one line with its sums. Payouts are added up by store, week, method, pot (`payout_type`) and the sheet
+-- that has claimed them.
+-- `place`: only what stands on the sheets of this territory, with its lost sales, and the prices for its OEM slips. `kept`: goes into the
+-- answer as it is, because adding it to the finished answer would take as long as reading the rest.
+-- `earlier`: payments for the same documents that are on an earlier sheet or, if the store has changed territories, on another territory's
+-- sheet of the same days.
+-- `terms`: how stores pay that don't have the usual terms (Net 30).
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
@@ -42,10 +48,10 @@ begin
       where sheet_date between p_since and p_end and (stores is null or account_id = any (stores))
         and (place is null or exists (select from stay s where s.account_id = e.account_id
                                          and private.filed_until(sheet_date) > after and private.filed_until(sheet_date) <= until))
-        -- Without a machine there is nothing to sign for.
+        -- An unsigned agreement without a machine is left out: there is nothing to sign for.
         and (signed_at is not null or exists (select from rn_account_equipment where agreement_id = e.id))
     ), machine as (
-      -- Nobody signs for one as lent that has gone home.
+      -- Machines that were taken back are left out on unsigned agreements: nobody will sign for them any more.
       select id, agreement_id, description, part_no, cost from rn_account_equipment
       where agreement_id = any (array(select id from agreement where signed_at is not null))
         or agreement_id = any (array(select id from agreement)) and removed_on is null
@@ -53,12 +59,12 @@ begin
       select l.id, visit_id, part_no, lost_qty, lost_unit_value, c.week_ending from call c join rn_visit_lines l on l.visit_id = c.id
       where place is not null and lost_qty is not null and lost_week is null
       union all
-      -- Written down after the sheet of their call's week was turned in.
+      -- Lost sales that were written down after the sheet of their call's week had been turned in. They stand on a later sheet (`lost_week`).
       select id, visit_id, part_no, lost_qty, lost_unit_value, lost_week from rn_visit_lines l
       where place is not null and lost_week between p_from and p_to and account_id = any (stores)
         and exists (select from stay s where s.account_id = l.account_id and lost_week > after and lost_week <= until)
     ), list as materialized (
-      -- Whoever worked a store that has left reads its settings no more.
+      -- The stores' price lists are in the answer, because a rep can't read the settings of a store that has left the territory.
       select account_id, price_list_id from rn_account_settings
       where price_list_id is not null and account_id in (select account_id from document where kind = 'oem')
     ), term as (

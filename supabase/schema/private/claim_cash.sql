@@ -1,10 +1,13 @@
--- Every dollar that a rep is owed stands on one turned-in sheet, and none changes by what happens on another. A sheet claims the cash of its weeks,
--- wherever that is counted since, and what was saved for earlier ones; reopened, it lets go of them. A week that a later sheet has claimed leaves
--- everything there when it is turned in by itself.
--- A loan that stays on a later sheet is filed under its week, as all else there: in those between its store may have been elsewhere.
--- What was turned in by itself beneath a sheet has left that everything: reopened and turned in again, it covers those weeks as before.
--- A week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers that one's week, too: once the
--- later sheet is reopened, all of it would go onto the third.
+-- Trigger for a check-in sheet that is turned in or reopened. Every dollar that a rep is owed has to stand on one turned-in sheet, and to stay there
+-- whatever happens to other sheets. So a sheet that is turned in claims the payouts and expenses of its weeks, and payouts that were saved late for
+-- earlier weeks. It keeps them even if they are moved to another week. When it is reopened, it lets go of them. If a later sheet has claimed a week
+-- already, all of it stays there when that week is turned in by itself.
+-- A sheet that is reopened and turned in again covers the same weeks as before, except for those that were turned in while it was open.
+-- Weeks that were turned in by themselves before it was reopened had left everything on it, so it still covers them.
+-- An agreement on machines that stays on a later sheet is filed under that sheet's week: in the weeks between, its store may have been on another
+-- territory.
+-- A week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers the week of that later sheet, too.
+-- Once the later sheet is reopened, all of it would go onto the third.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -74,7 +77,7 @@ begin
       list_week = case when l.claimed_on is not null then l.list_week
                        when l.method is distinct from 'cash' and p.paid_week = p.week_ending then p.paid_week end
   from rn_sheet_payouts p
-  -- A reopened sheet has let go of its payouts, because their store may have moved since.
+  -- Payouts don't stay claimed by a sheet that is open again, because their store may have moved since.
   left join rn_week_checkins claim on claim.id = p.claimed_on and claim.submitted_at is not null
   where l.id = p.id and p.account_id = any (stores) and private.sheet_of(p.account_id, p.week_ending) = new.territory_id
     and (l.claimed_on is not null or new.claim_week is null)

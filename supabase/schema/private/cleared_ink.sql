@@ -1,4 +1,5 @@
--- Ink that was taken off again, from documents and from the paper of machines, and what it was given for.
+-- Signatures that were cleared, from documents and from the agreements and receipts of machines. `image`: a hash of the drawing (`private.drawn`), or
+-- null if a printed copy was signed. `given_for`: a hash of what was signed.
 create table private.cleared_ink (
   paper_id uuid not null,
   image text,

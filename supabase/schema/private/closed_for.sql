@@ -1,4 +1,4 @@
--- The last week whose sheet no more of a store's goes onto: its territory has turned it in, or one that it has left.
+-- The last week that is closed for a store: its territory has turned it in, or a territory that the store has left had done so by then.
 create or replace function private.closed_for(store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

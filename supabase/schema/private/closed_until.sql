@@ -1,4 +1,4 @@
--- The last week that a territory has turned in. That closes those before it, too.
+-- The last week that a territory has turned in. Turning it in has closed the weeks before it, too.
 create or replace function private.closed_until(territory uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,4 @@
--- Stores that went as the copy of another one: devices may still hold calls on them, which go to the store that was kept.
+-- Stores that were deleted as copies of another store (`kept`). Devices may still hold calls at such a copy: these go to the store that was kept.
 create table private.copies (
   id uuid not null primary key,
   kept uuid not null references accounts on delete cascade

@@ -1,5 +1,6 @@
--- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old; unless
--- it was read off another one of them meanwhile, and typed at the store's own card.
+-- A serial number that is typed or corrected on a document is corrected on the store's machine, too. This happens after the signature was cleared:
+-- the machine was handed over when the document was signed first, and signing again writes no other one. If a number that is new on the document
+-- stands at another of its machines already, somebody has typed it on the store's record meanwhile, and nothing changes.
 create or replace function private.correct_serials() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

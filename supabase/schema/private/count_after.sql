@@ -1,4 +1,4 @@
--- The first count of a part at a place after this moment.
+-- The first count of a part at a place after this moment: the id of its movement.
 create or replace function private.count_after(moment timestamptz, place uuid, product uuid, written text, distributor uuid) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

@@ -1,4 +1,5 @@
--- What a line is picked short by never reaches the store, whoever picks. Other lines of paper change nothing until the call is settled.
+-- Trigger that counts again what a store got when a line of its document was picked short, because the missing goods never reach it. For all
+-- other lines, `private.settle_call` does that.
 create or replace function private.count_short_pick() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,6 @@
--- What left the shelves of these stores between two counts of a part, and since its last count.
+-- What left the shelves of these stores: a row for each part and each time between two counts (`prev_date`, `visit_date`). `moved` was put on the
+-- shelf in that time, and `moved_now` by the call of the second count. After the last count, `visit_date` is null, and what was put on the shelf
+-- since then counts as sold.
 create or replace function private.count_spans(accounts uuid[])
 returns table (account_id uuid, part text, written text, visit_id uuid, visit_date date, prev_date date, prev_counted numeric, counted numeric,
                moved numeric, moved_now numeric, sold numeric)

@@ -1,5 +1,6 @@
--- Writes onto the lines of a call what went of them: once it is over what its paper brings, and until then its order, less what was picked short and what
--- it has only asked for. Null where that is all of it, as without paper.
+-- Writes on each line of a call what the store got (`delivered`), or null if that is just what was ordered. For a finished call with paper, it is
+-- what the paper brought. Otherwise it is the order, less what was picked short or only requested as a special order, but at least what the paper
+-- bills.
 create or replace function private.count_what_went(call uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp set plan_cache_mode = force_generic_plan as $$
 declare
@@ -9,7 +10,7 @@ begin
     select id, part, coalesce(ordered, 0) as ordered, row_number() over (partition by part order by sort, id) as nth
     from (select *, private.part_of(product_id, part_no, distributor_id) as part from rn_visit_lines where visit_id = call) l
   ), goods as materialized (
-    -- Paper may name a line that a later save has replaced: then the same goods are the same line.
+    -- A document may name a line of the call that a later save has replaced. Then its goods count for the call's first line with the same part.
     select v.id as line, case when v.id is null then private.part_of(l.product_id, l.part_no, l.distributor_id) end as part,
       l.qty as came, coalesce(l.qty_asked, l.qty) - l.qty as missing
     from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id left join line v on v.id = l.visit_line_id

@@ -1,5 +1,8 @@
--- The counted rows of a sheet beside what the ledger holds of them, and what `doc` has moved of that. `seen` is a row's balance by
--- spelling as the sheet showed it; a spelling that is new since belongs to the row of its product.
+-- The counted rows of a count sheet, each with the stock of its part. Rows that were not counted are left out. `sheet` has rows with `part_no`,
+-- `counted` and `seen`: the stock that the sheet has shown, by each spelling of the part number.
+--   was   the stock that the sheet has shown, all spellings together
+--   held  what the place holds now. A spelling that is new since then belongs to the row of its product
+--   own   how much of `held` was moved by the document `doc`
 create or replace function private.counted_rows(place uuid, doc uuid, sheet jsonb)
 returns table (part_no text, product_id uuid, counted numeric, was numeric, held numeric, own numeric)
 language sql stable set search_path = public, pg_temp as $$

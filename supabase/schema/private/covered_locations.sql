@@ -1,4 +1,4 @@
--- The locations whose stock this login answers for.
+-- The places whose stock this login may change: the vans of its territories and, for admins and warehouse managers, the warehouse.
 create or replace function private.covered_locations() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

@@ -1,3 +1,6 @@
+-- The documents that were sent to the warehouse, with what it and the drivers may read of them. Void ones are left out, and signed ones after a year.
+-- `rn_delivery_queue` and `rn_delivery_queue_lines` are made from this view.
+-- Each column is named, in place of `*`, so that a new one can be added as the last one, with `create or replace view`.
 create or replace view private.deliveries with (security_barrier = true) as
 select id, distributor_id, kind, status, doc_date, document_no, customer_no, customer_po, territory_id, ordered_at, pulled_at, pulled_by, pulled_lines,
        warehouse_confirmed_at, delivered_by, bill_to_name, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code,

@@ -1,4 +1,4 @@
--- A week that has neither figure is none: left standing as typed, it would keep a workbook out.
+-- Trigger that deletes a week without any figure. If it stayed as a typed week, it would keep out the figures of a workbook.
 create or replace function private.drop_blank_week() returns trigger language plpgsql as $$
 begin
   delete from rn_sales_weeks where id = new.id;

@@ -1,4 +1,5 @@
--- Paper for machines has no key to its store, because what is signed outlives it.
+-- Trigger that deletes the unsigned agreements and receipts of a store that was deleted, if they have no machines. No foreign key can do that,
+-- because signed ones outlive the store.
 create or replace function private.drop_empty_paper() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,6 @@
--- Ink is written once and comes off only as a whole; each clearing stays on record. Under ink nothing changes but when it was printed.
+-- Trigger for agreements and receipts on machines. A signature can't be changed, only taken off as a whole, and each clearing is recorded. As long as
+-- the paper is signed, nothing else on it can change, except `printed_at`. An agreement that was issued keeps its wording, its date and its party,
+-- even without a signature.
 create or replace function private.equipment_ink_guard() returns trigger language plpgsql as $$
 declare
   was_inked constant boolean := old.signature is not null or old.signed_on_paper;
@@ -26,7 +28,7 @@ begin
     new.signature_cleared_by := auth.uid();
     new.signature_clears := old.signature_clears + 1;
     new.signed_at := null;
-    -- The next signing starts from the name and title of this one.
+    -- The signer's name and title stay. They are filled in when the paper is signed again.
     new.signed_name := old.signed_name;
     new.signed_title := old.signed_title;
     new.status := case when old.status in ('draft', 'signed') then 'issued' else old.status end;

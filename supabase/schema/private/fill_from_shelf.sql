@@ -1,4 +1,5 @@
--- Approved special orders that the warehouse can fill from its shelf need no supplier: the oldest have the first choice.
+-- Fills approved special orders from the warehouse's free stock, the oldest first, so that nobody has to buy them. An order is filled whole or not at
+-- all. Special orders that are on a stock order wait for that one.
 create or replace function private.fill_from_shelf(distributor uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,10 +1,11 @@
--- Writes what a call still has to bill onto its paper that is the rep's own, but for `beside`, and settles the call. Answers null for a call
--- without paper, else
---   docs     of each document its `changes` and `prices`, null where it was left as it is, and what it `says` of parts that are billed too often
---   gone     documents on which nothing was left
---   several  kinds of which more than one document is still open, so that nobody can tell which is meant
---   missing  what is ordered and stands on no paper
---   unasked  special orders that nobody has asked for
+-- Writes what a call orders onto those of its documents that can still change, except for those in `beside`, and settles the call
+-- (`private.settle_call`). Answers null for a call without paper, otherwise
+--   docs     all of the call's documents, each with its `changes` and `prices` as `private.take_over` answers them, or null if it was left as it is.
+--            `says`: for a document that can't change any more, the parts of which the call's paper bills more than is ordered
+--   gone     documents that were withdrawn, because no lines were left on them
+--   several  kinds of which more than one document can still change. Nobody can tell which of them is meant, so none was changed
+--   missing  what is ordered but on no document
+--   unasked  special orders that nobody has requested yet
 --   refused  why nothing was written
 create or replace function private.follow_call(call uuid, beside uuid[] default '{}') returns jsonb
 language plpgsql set plan_cache_mode = force_generic_plan as $$
@@ -35,18 +36,19 @@ begin
         status <> 'ordered' and bool_or(status = 'ordered') over (partition by kind, coalesce(product_kind, 'product')) as is_rest
       from rn_invoices i where visit_id = call and id <> all (beside) and private.state_of_lines(id) = 'open' and not private.is_again(i)) o;
     wanted := array(select o from private.order_of(call, free) o);
-    -- What a delivery leaves is the rep's own.
+    -- The rep's own document beside a delivery (`rest`) comes last: it bills what the delivery leaves.
     for doc in select * from rn_invoices where id = any (free || rest) order by id = any (rest), created_at, id loop
       changes := private.take_over(doc, case when doc.id = any (rest) then array(select o from private.order_of(call, array[doc.id]) o) else wanted end);
       written := jsonb_build_object(doc.id, changes) || written;
-      -- One that came without lines still waits for them, but for one that was made just now beside a delivery, which brings all of it.
+      -- A document without lines is withdrawn if its lines were taken off just now, or if it was made just now and the delivery beside it bills
+      -- everything. Any other one still waits for its lines, because older pages send them in a request of their own.
       if (changes -> 'changes' <> '[]' or doc.id = any (rest) and doc.document_no = doc.id::text)
         and not exists (select from rn_invoice_lines where invoice_id = doc.id) then
         perform private.withdraw_paper(doc);
         gone := gone || jsonb_build_object('id', doc.id, 'kind', doc.kind, 'document_no', doc.document_no);
       end if;
     end loop;
-    -- Where one went, what was made a second time by consent counts from now on.
+    -- A document of a second set counts once the older document of its kind is gone (`private.is_again`). So if one has gone, all are written again.
     exit when gone = before;
   end loop;
   perform private.settle_call(call);

@@ -1,4 +1,4 @@
--- A kit's new part stands last, unless whoever adds it says where.
+-- A part in a kit belongs to the kit's distributor. A new one comes last in the kit's list, unless it has a `position`.
 create or replace function private.follow_kit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

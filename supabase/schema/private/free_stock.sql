@@ -1,5 +1,6 @@
--- What the warehouse holds of a part and nobody waits for. Pulled goods stand on its books until their van, or their store, has them, or a count has
--- gone by without them; and what a load or a delivery leaves of a special order stays set aside. One that was turned down takes none of it.
+-- How much of a part the warehouse has free: its stock, less what is set aside for special orders, and less pulled goods that are still in its books.
+-- They leave the books when the van or the store gets them, or when somebody counts without them. If a load or a delivery takes only some of a
+-- special order, the rest stays set aside. Special orders that were turned down don't count.
 create or replace function private.free_stock(warehouse uuid, part text, distributor uuid) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,5 @@
--- Unsigned paper is given by the van of its store's territory, signed paper by the one that it was signed for.
+-- The van that a document's goods come from. While the document isn't signed, that is the van of the store's territory. A signed document names the
+-- territory itself, because the store may be in another one by now.
 create or replace function private.giving_van(document rn_invoices) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,17 +1,18 @@
--- A call stands on a sheet like all that is done there: where its week is turned in already, on the open one. Its page, and whatever a device still
--- holds of it, go on naming the week that was closed by then.
--- A call that another sheet has told of by then stays there, though the week that it is named for is open again.
+-- Trigger that files a call on a check-in sheet: on that of its own week or, if this is turned in already, on the open one. Pages and held saves go
+-- on naming the week that is turned in, so the call keeps the later week.
+-- A call that is on a turned-in sheet already stays there, even if the week that its page names is open again.
 create or replace function private.guard_call() returns trigger language plpgsql as $$
 declare
   open date;
 begin
-  -- Saves of what was merged go to the call that took it in: whoever claimed an id would catch them all.
+  -- `merged` has the ids of the calls that were merged into this one, because later saves of those calls go here. Pages can't set it: otherwise a
+  -- call could claim the id of any other call, and would get its saves.
   new.merged := coalesce(old.merged, '{}');
   if new.source = 'app' then
-    -- A page that can't tell which day closes the week leaves it out.
+    -- A page that doesn't know on which day weeks end sends no `week_ending`.
     new.week_ending := coalesce(new.week_ending, private.pay_week(new.visit_date, new.distributor_id));
     open := private.open_week(new.week_ending, new.account_id);
-    -- Further from its day the week would pass for a slip of the pen.
+    -- A call whose week ends more than 60 days after its day counts as mistyped (`rn_doubtful_visits`). So it isn't moved that far.
     if open <= new.visit_date + 60 then
       new.week_ending := greatest(new.week_ending,
         case when private.is_told(old.week_ending, old.account_id) then old.week_ending else least(old.week_ending, open) end);

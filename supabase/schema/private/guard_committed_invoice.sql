@@ -1,4 +1,5 @@
--- An order without lines is left behind by a raise that failed half way. One whose ink was cleared has been signed for.
+-- People can only delete drafts, void documents, and orders without lines. Such an order is left over when making paper has failed half way. If its
+-- signature was cleared, it had been signed for, and stays.
 create or replace function private.guard_committed_invoice() returns trigger language plpgsql as $$
 begin
   perform private.check(old.status in ('draft', 'void')

@@ -1,4 +1,4 @@
--- A count says what is there. Measured against a ledger that has moved since, it would leave something else.
+-- Refuses a count after which the place would not hold what was counted, because stock has moved since the count was begun.
 create or replace function private.guard_count() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare

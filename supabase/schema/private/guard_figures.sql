@@ -1,4 +1,5 @@
--- Guards all columns of these tables. A migration that makes a table or a column calls it for that table; what older rows hold doesn't stop it.
+-- Sets the limits for all columns of these tables: impossible figures and days and endless texts are refused, and a row keeps its id. Call it in
+-- every migration that makes a table or a column. Older rows aren't checked, so they can't stop the migration.
 create or replace procedure private.guard_figures(variadic tables regclass[]) language plpgsql as $$
 declare
   rows_of regclass;

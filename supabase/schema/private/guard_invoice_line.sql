@@ -1,15 +1,16 @@
 create or replace function private.guard_invoice_line() returns trigger language plpgsql as $$
 declare
-  -- By the paper that it stands on, not by the one that an update would put it on.
+  -- What may change depends on the document that has the line, not on another one that an update names.
   state constant text := private.state_of_lines(coalesce(old.invoice_id, new.invoice_id));
   asked constant numeric := coalesce(old.qty_asked, old.qty);
-  -- The line without what was changed of its remarks, then of its count: whatever else differs is other goods.
+  -- `remarks`: whether notes or serial numbers have changed; `counts`: whether anything else has; `goods`: whether anything but remarks and
+  -- quantities has. To find out, `rest` is the new line with one kind of change after the other taken back.
   rest rn_invoice_lines := new;
   remarks boolean := true;
   goods boolean := true;
   counts boolean := true;
 begin
-  -- As with documents: the key's refusal tells a page that its first try landed.
+  -- A line that is on file already is left to the primary key: its refusal tells the page that an earlier try was saved.
   if tg_op = 'INSERT' and exists (select from rn_invoice_lines where id = new.id) then return new; end if;
   if tg_op = 'UPDATE' then
     new.invoice_id := old.invoice_id; new.account_id := old.account_id; new.distributor_id := old.distributor_id;

@@ -1,4 +1,5 @@
--- The van asks, the warehouse pulls, a second person verifies, the van receives.
+-- Refuses steps of a load that are out of turn. The van asks for goods, the warehouse pulls them, a second person verifies, and the van receives
+-- them.
 create or replace function private.guard_load(was rn_stock_docs, becomes rn_stock_docs) returns void
 language plpgsql set search_path = public, pg_temp as $$
 begin

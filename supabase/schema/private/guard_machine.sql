@@ -1,16 +1,17 @@
 create or replace function private.guard_machine() returns trigger language plpgsql as $$
 declare
-  -- What still changes of a machine that was signed for: its names, and how it comes back.
+  -- What can still change once a machine's agreement is signed or printed: its description, serial number and note, and how it comes back.
   free constant text[] := '{description,serial_no,note,return_id,removed_on,returned_condition,fittings_complete,fittings_missing,removed_note,updated_at}';
   agreement constant text := case when tg_op = 'UPDATE' then private.gone_out(old.agreement_id) end;
   receipt constant text := case when tg_op = 'UPDATE' then private.gone_out(old.return_id) end;
 begin
-  -- What it is and where it was placed decide what comes back to which van.
+  -- A machine keeps its part number, its store and its territory: they decide what comes back, and onto which van.
   if tg_op = 'UPDATE' then
     new.part_no := old.part_no; new.territory_id := old.territory_id;
     new.account_id := old.account_id; new.account_name := old.account_name;
   end if;
-  -- Whatever names a document as its sale goes when that document is voided, and keeps the machines really sold on it from being written.
+  -- Only `private.hand_over_machines` notes on which invoice a machine was sold. It deletes an invoice's machines when the invoice is voided, and
+  -- adds the sold ones only if the invoice has none yet. So a machine that a page had put on the invoice would be deleted, or keep the sold ones out.
   new.invoice_id := old.invoice_id;
   if agreement is not null then
     perform private.check(new.agreement_id is not distinct from old.agreement_id,
@@ -18,7 +19,7 @@ begin
     perform private.check(to_jsonb(new) - free = to_jsonb(old) - free,
       format('This machine is on a %s agreement, so its figures can no longer change.', agreement));
   end if;
-  -- One whose return was undone stands at the store again, and on its receipt until it comes back on another.
+  -- A machine whose return was undone is at the store again. It stays on its signed or printed receipt until it comes back on another one.
   if receipt is not null then
     if old.removed_on is null and new.return_id <> old.return_id then
       perform private.keep_on_paper(old);

@@ -1,6 +1,7 @@
 create or replace function private.guard_new_invoice() returns trigger language plpgsql as $$
 begin
-  -- An id on file is left to the key: that refusal tells the page that its first try landed. The lock keeps the row until then.
+  -- A document that is on file already is left to the primary key, whose error tells the page that its first try was saved. The lock keeps the row
+  -- until then.
   perform from rn_invoices where id = new.id for key share;
   if found then return new; end if;
 
@@ -21,7 +22,7 @@ begin
   new.claim_week := null; new.off_week := null;
   if new.status = 'draft' then new.ordered_at := null; end if;
   new.created_at := clock_timestamp();
-  -- A page that can't tell which day closes the week leaves it out.
+  -- A page sends no week as long as it doesn't know which weekday ends the week.
   new.week_ending := coalesce(new.week_ending, private.pay_week(new.doc_date, new.distributor_id));
   perform private.check_year(greatest(new.doc_date, new.week_ending), new.distributor_id);
   return new;

@@ -1,4 +1,4 @@
--- Documents carry the prefix and the number.
+-- Trigger that keeps pages from changing the prefix of document numbers and the last number that was given: documents carry both.
 create or replace function private.guard_numbering() returns trigger language plpgsql as $$
 begin
   perform private.check(

@@ -1,6 +1,8 @@
--- Money taken on a voided document moves to the one that replaces it, so that it counts once; that of a draft which goes along with a voided one
--- waits there. Paper that is signed anew, as a draft or after its ink was cleared, states its payment anew, and whoever states it answers for it.
--- A payment that is sent again as it stands is no change.
+-- What people may change on a payment. It may move from a void document to the one that replaces it, so that the money counts once. If a draft is
+-- deleted because another document of its call was voided, the draft's payment moves to the void document, and waits there. The amount, the way to
+-- pay, the reference and the notes may change while the document is a draft, or after its signature was cleared, until the goods are handed over. The
+-- person who changes them is then named as the one who has received the money. A payment that is sent again as it is changes nothing, and is
+-- accepted.
 create or replace function private.guard_payment() returns trigger language plpgsql as $$
 declare
   becomes rn_payments := old;

@@ -1,4 +1,4 @@
--- A manager moves people between the territories it oversees itself, however many more it may see.
+-- Managers may only move people between territories that they oversee themselves, even if they may see others. Admins may use all.
 create or replace function private.guard_placing() returns trigger language plpgsql as $$
 declare
   own uuid[] := case when private.is_admin() then private.worked_territories() else private.held_territories() end;

@@ -1,6 +1,6 @@
 create or replace function private.guard_planned_call() returns trigger language plpgsql as $$
 begin
-  -- A store that is just being moved takes along only what stands by then.
+  -- If the store is just being moved, this waits, and then takes the new territory. The move takes along only calls that were planned before it.
   if tg_op = 'INSERT' then
     perform private.enter_store(new.account_id);
     perform private.check(new.account_id = private.this_store(), 'This calendar is outside your reach.');

@@ -1,7 +1,7 @@
 create or replace function private.guard_stock_doc() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
-  -- Whatever comes of these is ignored, or compared and gone.
+  -- Columns that a page may send along: `private.stamp_stock_doc` sets or corrects them. `seen` is only compared.
   stamped constant text[] := '{posted_at,sent_by,received_by,pulled_at,verified_at,discard_requested_at,discard_requested_by_name,seen}';
   kind text := coalesce(old.kind, new.kind);
   no_more text := format('This %s can no longer be changed.', kind);
@@ -13,7 +13,7 @@ begin
   perform private.check(kind <> 'order', 'A stock order is placed and received as a whole.');
 
   if tg_op = 'INSERT' then
-    -- What a van takes on, the warehouse gives.
+    -- The goods of a load come from the warehouse.
     if kind = 'load' then
       new.counterparty_location_id := (
         select id from rn_stock_locations l where l.distributor_id = new.distributor_id and l.kind = 'warehouse' and l.active);
@@ -57,7 +57,7 @@ begin
     return new;
   end if;
   perform private.guard_load(old, new);
-  -- Whoever signs other figures than stand there gets no row back, and reads the load anew.
+  -- If the load has other lines by now than the person who signs has seen, nothing is written. The page gets no row back, and reads the load anew.
   return case when new.seen is null or not exists (select from private.unseen_lines(new.id, new.seen))
     and jsonb_array_length(new.seen) = (select count(*) from rn_stock_doc_lines where stock_doc_id = new.id) then new end;
 end $$;

@@ -8,16 +8,16 @@ declare
   unsigned boolean;
   no_more text;
 begin
-  -- An upsert's row that is on file already is judged as the update it becomes.
+  -- An upsert of a line that is on file comes here twice: first as an insert, which is let through, and then as an update.
   if tg_op = 'INSERT' and exists (select from rn_stock_doc_lines where id = new.id) then return new; end if;
-  -- Waits for whoever signs the paper at this moment, and for the last line before a signature.
+  -- Waits while somebody signs the document, and lets nobody sign it until this line is saved.
   select * into doc from rn_stock_docs where id = line.stock_doc_id for share;
   perform private.check(found, 'This stock location is outside your reach.');
   no_more := format('This %s can no longer be changed.', doc.kind);
   covers := doc.location_id = any (private.covered_locations());
 
   perform private.check(doc.kind <> 'order', 'A stock order is placed and received as a whole.');
-  -- A receipt from a device that writes stock and ticket one after the other may be half-way.
+  -- A load whose stock has moved was received, even if it's still a draft: a device may write the movements first, and the load's status afterwards.
   perform private.check(doc.kind <> 'load' or doc.status = 'draft' and not private.has_moved(doc.id), 'This load has already been received.');
   perform private.check(doc.status <> 'void', 'This transfer was declined.');
   unsigned := doc.status = 'draft' and doc.sent_at is null;
@@ -29,13 +29,13 @@ begin
     return new;
   end if;
 
-  -- Once a load is verified, its van still counts in what it gets, and notes what turned up unasked.
+  -- On a verified load, the van can still enter what it has received, and add parts that came without being asked for.
   perform private.check(doc.verified_by is null or covers and (tg_op = 'UPDATE' or new.qty_requested = 0),
     'This load is verified, so nothing can be added to it.');
   perform private.check((new.pulled_at, new.pulled_by) is not distinct from (old.pulled_at, old.pulled_by) or private.may('pull_bulk'), no_more);
   if new.pulled_at is not null and new.pulled_at is distinct from old.pulled_at then new.pulled_at := now(); end if;
   if covers then return new; end if;
-  -- The warehouse says what it pulled and adds what the rep rang about; what was asked for stays the van's.
+  -- The warehouse can enter what it has pulled, and add parts that the rep has phoned about. It can't change what the van has asked for.
   if tg_op = 'INSERT' then
     perform private.check(new.added_at is not null and private.may('pull_bulk'), no_more);
   else

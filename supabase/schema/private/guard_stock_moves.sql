@@ -1,5 +1,5 @@
--- Looks at all movements of a statement together, after they are written: of two devices that receive one load at once, the second waits
--- here for the ticket and then finds the first one's movements.
+-- Refuses movements that don't fit their document. It looks at all movements of a statement together, after they are written. If two devices receive
+-- the same load at once, the second one waits here for the load's row, and then finds the movements of the first.
 create or replace function private.guard_stock_moves() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
@@ -41,7 +41,8 @@ begin
           select from rn_account_equipment e
           where e.id = w.equipment_id and e.part_no = w.part_no and (
             l.id = any (covered) or l.kind = 'warehouse' and w.qty < 0
-            -- The van that served the store when the machine came, or one that it left from.
+            -- Other places from which a machine may leave, or to which it may come back: the van that served the store when the machine came, and
+            -- places where it was moved before.
             or l.territory_id = e.territory_id
             or exists (select from rn_stock_moves m where m.equipment_id = e.id and m.location_id = l.id and m.created_at < w.created_at)))
         else false end is not true)
@@ -52,7 +53,8 @@ begin
       where qty = before and id in (select id from written)),
     'This movement does not fit its document.');
 
-  -- Goods leave the warehouse by a load. One that is not in the catalogue may well be a machine, but then a van gives it.
+  -- Only machines can be placed at a store: other goods leave the warehouse on a load. A part that is not in the catalogue may be a machine, but it
+  -- can be placed from the warehouse only by a login that may change the warehouse's stock.
   select string_agg(distinct w.part_no, ', ') into goods
   from written w
   left join private.product_of(w.part_no) p on true

@@ -1,4 +1,5 @@
--- Whoever works a territory writes its van number. After the write: the check-in page upserts without the other columns.
+-- Trigger that lets only admins change the delivery and the salesperson of a territory. Others who may work there can change the number of its van.
+-- It runs after the write: a `before insert` trigger would also see upserts of rows that are on file, and refuse values that stay as they are.
 create or replace function private.guard_territory_settings() returns trigger language plpgsql as $$
 begin
   perform private.check(

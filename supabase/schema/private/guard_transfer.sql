@@ -1,4 +1,5 @@
--- One van sends and signs, the other receives and signs, and then it is posted; until it is signed for either may decline.
+-- Refuses steps of a transfer that are out of turn. The sending van signs first, then the receiving one, and then the transfer is posted. Until the
+-- receiving van has signed, either may decline.
 create or replace function private.guard_transfer(was rn_stock_docs, becomes rn_stock_docs) returns void
 language plpgsql set search_path = public, pg_temp as $$
 declare

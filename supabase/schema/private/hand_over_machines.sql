@@ -1,4 +1,5 @@
--- A machine sold is the store's own from the handover on: one row per unit, written once however often the document is signed.
+-- Once a document is signed, the machines that it sells are the store's own: each gets a row in `rn_account_equipment`. If the document is signed
+-- again later, no more rows are written. If it is voided, its rows are deleted. Machines that are written off to a throw-away account get none.
 create or replace function private.hand_over_machines() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

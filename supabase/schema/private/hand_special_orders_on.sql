@@ -1,4 +1,4 @@
--- Special orders change vans with their goods, where that takes them to the one that serves their store.
+-- When a transfer between vans is received, the special orders among its goods are on the receiving van from then on, if that van serves their store.
 create or replace function private.hand_special_orders_on() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,10 +1,10 @@
--- When goods changed places, which may be long before the ledger hears of it. Null: just now.
+-- When the goods of a movement changed places, which may be long before the movement is written. Null means just now.
 create or replace function private.happened_at(move rn_stock_moves) returns timestamptz
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   doc rn_stock_docs;
 begin
-  -- Void paper gives its goods back now.
+  -- A void document gives its goods back now.
   if move.invoice_id is not null then
     return (
       select case when exists (select from rn_stock_locations where id = move.location_id and kind = 'warehouse') then coalesce(pulled_at, signed_at)
@@ -14,16 +14,17 @@ begin
   select * into doc from rn_stock_docs where id = move.stock_doc_id;
   return case
     when doc.kind in ('load', 'transfer') and move.qty < 0 then (
-      -- Of lines that are alike each movement takes another one.
+      -- If several lines have the same part and quantity, each movement takes the time of another one.
       select private.left_at(doc, l) from rn_stock_doc_lines l
       where stock_doc_id = doc.id and (part_no = move.part_no or product_id = move.product_id) and coalesce(qty_received, qty_requested) = -move.qty
       order by 1 limit 1 offset (
         select count(*) from rn_stock_moves
         where stock_doc_id = doc.id and location_id = move.location_id and (part_no = move.part_no or product_id = move.product_id)
           and qty = move.qty))
-    -- Signed for in this very act, it comes after whoever was counting meanwhile.
+    -- If the transfer was signed for in this transaction, its goods arrive just now. The transaction may have waited for a count of the van, which
+    -- has not seen them yet.
     when doc.kind = 'transfer' then case when doc.received_at < now() then doc.received_at end
-    -- What a machine never did is taken back as of then.
+    -- If a return is undone, or a machine deleted, the new movement has the time of the one that it takes back.
     when doc.kind = 'equipment' and doc.notes ~ '^(Return undone|Deleted) ' then (
       select occurred_at from rn_stock_moves
       where equipment_id = move.equipment_id and sign(qty) = -sign(move.qty) order by created_at desc, id desc limit 1)

@@ -1,4 +1,5 @@
--- Who bought something did not leave without a sale, and who gave something back still waits for the credit.
+-- Whether the store has bought something on a call, or waits for the credit memo for goods that it gave back. Such a call can't be closed as one
+-- without a sale.
 create or replace function private.has_bought(call uuid) returns boolean language plpgsql stable as $$
 begin
   return exists (select from rn_visit_lines where visit_id = call and ordered > 0) or exists (

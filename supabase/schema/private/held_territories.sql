@@ -1,4 +1,5 @@
--- The territories that a working login runs or oversees itself.
+-- The territory that the signed-in login is on, and those that it oversees. Territories that it only sees because of the capability
+-- `see_all_territories` are left out. Empty for logins that don't do a rep's work.
 create or replace function private.held_territories() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 declare

@@ -1,4 +1,5 @@
--- Calls and documents carry no key to their store. What is written while the store is deleted waits here, and is then refused.
+-- Trigger for new calls and documents, whose `account_id` is no foreign key. If their store is being deleted at this moment, they wait here, and are
+-- then refused.
 create or replace function private.hold_store() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

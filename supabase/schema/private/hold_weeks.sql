@@ -1,4 +1,4 @@
--- Who turns a sheet in or reopens it takes hold of its territory's weeks first: the sheets beside it change, too.
+-- Locks the weeks of a check-in sheet's territory. Turning in or reopening a sheet begins with this, because the other sheets there change, too.
 create or replace function private.hold_weeks(sheet uuid) returns void language plpgsql as $$
 begin
   perform private.hold();

@@ -1,4 +1,5 @@
--- Made a second time by consent: neither counted nor rewritten while older paper of its kind stands.
+-- Whether a document was made beside an older one of its kind, for the same goods, because the rep wanted both, and the older one isn't void. Such a
+-- document doesn't count as billing what the call orders, and saves never change it.
 create or replace function private.is_again(document rn_invoices) returns boolean language plpgsql stable as $$
 begin
   return document.again and exists (

@@ -1,6 +1,9 @@
--- Whether it lies with whoever hands over: on the van that serves its store, or in the building, on no ticket, for a driver. Without `delivered` either
--- will do. Without a warehouse what has come in is in one place for both: nobody knows which. What was sold without signal was on the van whose seal it
--- brings. The page has the same rule in `requests/known.ts`.
+-- Whether a special order has arrived and lies with the person who hands over a document's goods. `delivered`: true for a driver, false for the rep,
+-- null for either of them.
+-- The rep has it if it is on the van that serves the store or, for paper that was made without signal, on the van that the paper's seal names
+-- (`rn_van_seals`). If no van serves the store, the rep has what is on no van. A driver has it if it is in the warehouse and on no load ticket. If
+-- the distributor keeps no stock of a warehouse, nobody knows where it is, so either of them can bring it.
+-- The page has the same rule: `whoHandsOver` in `visit/requests/arrivals.ts`.
 create or replace function private.is_at_hand(special rn_special_orders, delivered boolean default null) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

@@ -1,5 +1,5 @@
--- A record may name anybody of the distributor: work held on a device is sent under whichever login is there by then.
--- Somebody whose login is gone passes too, or the last calls of a rep who left could never be sent.
+-- Whether a record may name this person. Anybody of the distributor may be named, because work that was held on a device is sent by whoever is signed
+-- in there by then. A deleted login passes, too: otherwise the last calls of a rep who has left could never be sent.
 create or replace function private.is_colleague(person uuid) returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

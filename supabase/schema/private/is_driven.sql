@@ -1,4 +1,4 @@
--- Stores that are marked for it are delivered to where the territory has drivers.
+-- Whether drivers deliver to a store what its rep sells there: the store is marked for that, and so is its territory (`rep_orders`).
 create or replace function private.is_driven(store uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,4 @@
--- A driver brings what such a store has ordered straight from the warehouse, unless its rep has taken that over.
+-- Whether a driver brings a store its orders, straight from the warehouse. If the rep has taken that over on an open call, no driver does.
 create or replace function private.is_driven_to(store uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

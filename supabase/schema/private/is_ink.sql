@@ -1,4 +1,4 @@
--- Ink is in the row: an image that lies elsewhere could be exchanged for another afterwards.
+-- Refuses a signature that isn't an image in the row itself. An image that lies elsewhere could be replaced after somebody has signed.
 create or replace function private.is_ink(image text) returns boolean language plpgsql parallel safe as $$
 begin
   return private.check(starts_with(image, 'data:image/') is not false, 'A signature has to be drawn.');

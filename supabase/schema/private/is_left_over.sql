@@ -1,4 +1,5 @@
--- Whether any of these rows belongs to something that has been deleted: a store, a territory, a list. Who may write there is another question.
+-- Whether any of the new rows in `made`, for the table `rows_of`, belongs to something that was deleted: a store, a territory, a price list. Whether
+-- the caller may write the rows is left to the row rules.
 create or replace function private.is_left_over(rows_of text, made jsonb) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

@@ -1,5 +1,6 @@
--- Whether a call has more to bill on paper of this kind than stands: nothing that only others can hand over, nor what its store has turned down since;
--- and `beside` a delivery that follows the call only what that can't bring.
+-- Whether a call owes something that a document like `paper` could bill: one of the same kind, and handed over by the same person, rep or driver. A
+-- special order counts only if that person has the goods, and if the store hasn't turned it down since the call was saved.
+-- `beside`: true if the call has an open delivery. Then only goods that a driver can't bring count.
 create or replace function private.is_owed(call uuid, paper rn_invoices, beside boolean default false) returns boolean language plpgsql stable as $$
 begin
   return exists (

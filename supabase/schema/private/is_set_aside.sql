@@ -1,5 +1,5 @@
--- Whether its goods are set aside in the warehouse: they have arrived, and neither a van nor the store has them. A delivery whose ink was cleared has
--- been made all the same.
+-- Whether the goods of a special order are set aside for its store in the warehouse: they have arrived, were not turned down, and neither a van nor
+-- the store has them yet. A delivery stays made (`delivered_at`) when its signature is cleared.
 create or replace function private.is_set_aside(special rn_special_orders) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

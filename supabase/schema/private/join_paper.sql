@@ -1,4 +1,5 @@
--- A machine joins paper of its own store before that has gone out. The paper is held until then: somebody may be signing it.
+-- Checks that a machine at `store` may go onto an agreement or a receipt (`papers`: the table that has it). The paper has to be this store's, and
+-- neither signed nor printed yet. It is locked until the machine is on it, because somebody may be signing it.
 create or replace function private.join_paper(papers regclass, paper uuid, store uuid) returns void language plpgsql as $$
 declare
   held uuid;

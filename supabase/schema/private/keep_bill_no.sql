@@ -1,4 +1,5 @@
--- No page writes `bill_no`. One that a kit took from its short spelling goes when that spelling or the kit does.
+-- Trigger for `bill_no`, the number under which a product is billed. Pages can't write it. If a kit is billed under its `part_short`, it loses this
+-- number when `part_short` changes, or when the product is no kit any more.
 create or replace function private.keep_bill_no() returns trigger language plpgsql as $$
 begin
   if private.from_page() then new.bill_no := old.bill_no; end if;

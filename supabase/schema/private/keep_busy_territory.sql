@@ -1,4 +1,4 @@
--- A territory's throw-away account goes with it, unless it has been used.
+-- Trigger that refuses to delete a territory that is in use. Its throw-away accounts are deleted with it, if they were never used.
 create or replace function private.keep_busy_territory() returns trigger language plpgsql as $$
 declare
   own uuid[] := array (

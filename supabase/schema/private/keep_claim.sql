@@ -1,4 +1,6 @@
--- Who has turned a sheet in, and when, the database writes down itself, like what it has claimed.
+-- Trigger for what pages write on check-in sheets. The database itself notes when a sheet was turned in and by whom, the first day that it covers
+-- (`covers_since`), and which later sheet has claimed it (`claim_week`): pages can't change that. Nor can they change expenses that a later sheet has
+-- claimed.
 create or replace function private.keep_claim() returns trigger language plpgsql as $$
 begin
   new.claim_week := old.claim_week; new.covers_since := old.covers_since;

@@ -1,4 +1,4 @@
--- Waits for whoever turns the sheet in, or a later one for it.
+-- Refuses to change the receipts of a check-in sheet if a later sheet has claimed them. Waits while either sheet is being turned in.
 create or replace function private.keep_claimed_item() returns trigger language plpgsql as $$
 declare
   sheet rn_week_checkins;

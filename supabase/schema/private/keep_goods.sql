@@ -1,4 +1,5 @@
--- Goods stay their product's when the number that they moved under is corrected, or comes to mean another one: from then on they go by its own.
+-- If a part number is corrected, or comes to mean another product, movements under it get the number that their own product has now. So goods stay
+-- with their product.
 create or replace function private.keep_goods() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,6 +1,8 @@
--- While incentive changes wait for approval, a save leaves the three incentives as they stand and writes the rest. Never a refusal: a page
--- sends the figures it knew, and one approval landing in between must not fail a whole shelf. A part that comes back to the shelf, or onto another
--- line, brings those that it had there last, however it is written: a line that becomes another product's is one of that.
+-- If the distributor wants changes of incentives approved, and this login can't approve them, a save leaves the three incentives of a shelf line as
+-- they are. The other columns are written. The save is not refused, because a page also sends incentives that nobody has touched: if one was approved
+-- in the meantime, the whole shelf would fail.
+-- A part that comes back to the shelf gets the incentives that it had there last, also if its number is written in another way. So does a line that
+-- is changed to another part. A new line whose part was never there gets those that the page sends.
 create or replace function private.keep_incentives() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,5 +1,7 @@
--- Before the copy goes. What had gone for its sake follows, and so does what old sheets tell of it, unless they know the other one, too.
--- So does what the bank has had of its people.
+-- Called before `copy` is deleted as a copy of `store`. From then on, calls that devices still hold for `copy` go to the kept store
+-- (`private.copies`), and so do those for stores that were deleted as copies of `copy`. The copy's sales of earlier years (`rn_history_months` and
+-- the like) count at the kept store, too, unless that has some of its own.
+-- What the bank has had for the copy's people (`private.bank_had`) counts at the kept store from then on.
 create or replace function private.keep_instead(copy uuid, store uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

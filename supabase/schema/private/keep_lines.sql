@@ -1,4 +1,5 @@
--- A new product may take a number under which shelves carry another one: their lines go on under that one's own number.
+-- Renumbers shelf lines whose part number was taken by a new product: they get the number of their own product, so that they stay with it. A line is
+-- left out if its store already has another one for this product.
 create or replace function private.keep_lines(distributor uuid, numbers text[]) returns void language plpgsql as $$
 begin
   with known as materialized (select w.part_no, p.id from unnest(numbers) w (part_no), private.product_of(w.part_no, distributor) p)

@@ -1,4 +1,4 @@
--- Paper that has gone out says by its machines what it listed.
+-- Trigger that keeps a machine from being deleted while it is on a signed or printed agreement or receipt: the paper is drawn from its machines.
 create or replace function private.keep_listed_machine() returns trigger language plpgsql as $$
 begin
   perform private.check(private.gone_out(old.agreement_id) is null,

@@ -1,4 +1,5 @@
--- A person's row names the account that the money goes to. An admin clears test data, people before payouts.
+-- People who have been paid can't be deleted, because their row has the number of the account that the money goes to. Admins may delete them: they
+-- clear test data, and that deletes people before their payouts.
 create or replace function private.keep_paid_person() returns trigger language plpgsql as $$
 begin
   perform private.check(private.is_admin() or not exists (select from rn_spiff_lines where employee_id = old.id),

@@ -1,5 +1,6 @@
--- Those who move something at a location take turns from here on: so nobody waits for a part that is held by somebody who waits for theirs, and
--- sums that are added up anew miss nothing. A load moves its van before the warehouse; so does whoever moves things at several.
+-- Keeps `private.stock` up to date with the movements. Whoever moves stock at a place locks the place first. Otherwise two people could each wait for
+-- a part that the other one has locked, and a sum that is computed anew could miss a movement. Vans are locked before the warehouse, because a load
+-- moves the stock of its van first.
 create or replace function private.keep_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -18,7 +19,7 @@ begin
   if tg_op = 'DELETE' then
     select array_agg(location_id), array_agg(part_no) into places, parts from (select distinct location_id, part_no from was) m;
   else
-    -- Most updates only forget a document or a product that is gone.
+    -- Most updates only remove the id of a deleted document or product, which changes no sum.
     select array_agg(location_id), array_agg(part_no) into places, parts
     from (
       select distinct m.location_id, m.part_no

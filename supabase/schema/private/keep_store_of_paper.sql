@@ -1,4 +1,4 @@
--- Its paper names the store, too.
+-- A call with paper can't move to another store, because its documents name the store, too.
 create or replace function private.keep_store_of_paper() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

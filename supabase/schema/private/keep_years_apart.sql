@@ -1,5 +1,6 @@
--- A week's sales pay a bonus in one year: each begins with the week after the one before it has ended. Another day may have closed the week when
--- either was set up. Asked once all that is saved together stands, because a longer year moves the next one on.
+-- Trigger that has each fiscal year of a territory begin with the week after the last week of the year before. So each week's sales pay a bonus in
+-- one year only. A difference of three days is let through, because weeks may have ended on another day when one of the years was set up. The trigger
+-- runs at the end of the transaction: if a year gets longer, the next one is moved in the same save.
 create or replace function private.keep_years_apart() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

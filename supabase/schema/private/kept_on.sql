@@ -1,5 +1,6 @@
--- The sheet that a payout stays on: the one that has claimed it or, once its store has left, that of the old territory, also while it is open again.
--- Whoever has laid the cash out gets it back there.
+-- The id of the check-in sheet that a payout has to stay on, or null if it may go onto another one. `filed`: the week of its run.
+-- A payout stays on the sheet that has claimed it. If its store has left a territory that had turned the week in, the payout stays on that
+-- territory's sheet, even while this is open again: the rep who has handed out the cash gets it back there.
 create or replace function private.kept_on(line rn_spiff_lines, filed date) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

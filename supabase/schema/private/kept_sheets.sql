@@ -1,4 +1,5 @@
--- The sheets that were turned in for a whole period, and alone for it: a week between that was turned in by itself has left some of it there.
+-- For each territory that this login works (`place`), the sheet that was turned in for the whole period. A territory is left out if another week
+-- among those of its sheet was turned in by itself, because that week's sheet has some of the period.
 create or replace function private.kept_sheets(since date, until date) returns table (place uuid, reading jsonb)
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,4 @@
--- Also from one that was printed and is signed only now. Of a signed one no machine goes.
+-- Takes the machines that the store has given back off an agreement, even if it was printed already. Once it is signed, it keeps them.
 create or replace function private.leave_agreement(paper uuid) returns void
 language sql security definer set search_path = public, pg_temp as $$
   update rn_account_equipment e set agreement_id = null

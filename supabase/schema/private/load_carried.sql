@@ -1,4 +1,4 @@
--- What a rep takes over from a driver comes to his van.
+-- When a rep takes over a delivery from the driver, the store's special orders in the warehouse go onto a load ticket for the van.
 create or replace function private.load_carried() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.send_special_order(o.id) from rn_special_orders o

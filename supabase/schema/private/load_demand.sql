@@ -1,6 +1,9 @@
--- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take beyond them. Of the stores that its
--- van serves, or of those that a driver brings their goods.
--- What lies on the van for a store that has not ordered it on a call yet is nobody else's.
+-- How many of each part the stores of a territory need. Parts that no van carries are left out. `committed`: what the stores have ordered and still
+-- have to get. `forecast`: what the calls planned for the `p_days` days from `p_from` on will probably take beyond that, going by each store's last
+-- six calls, times `p_pct`. `orders` and `calls`: from how many orders and how many planned calls these two come.
+-- `p_driven`: whether it is about what drivers bring. Otherwise it is about what the rep's van brings, and `on_hand` is what the van has.
+-- A special order on the van doesn't count as stock (`on_hand`) until a call of its store orders the part, because it is for that
+-- store alone.
 create or replace function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_driven boolean default false)
 returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
 language sql stable set search_path = public, pg_temp as $$
@@ -14,8 +17,8 @@ language sql stable set search_path = public, pg_temp as $$
     select v.account_id, v.id, exists (select from rn_invoices where visit_id = v.id and status not in ('draft', 'void')) as is_billed
     from store s join rn_visits v on v.account_id = s.id and v.status = 'open' and (s.is_driven and not v.carried_by_rep) = p_driven
   ),
-  -- Paper that went out has moved the van's stock, or leaves it to a driver; what is only drafted is still to be carried. What a call owes is
-  -- reckoned only where that makes a difference, because it takes a while.
+  -- What open calls still need. Goods on an issued or signed document have left the van already, and those on a delivery are for a driver to bring,
+  -- but those on a draft are still needed. `private.owed` takes a while, so it is only called for calls that have other documents than drafts.
   open as materialized (
     select c.account_id, c.id as visit_id, l.part_no, l.ordered as qty
     from call c join rn_visit_lines l on l.visit_id = c.id and l.ordered > 0
@@ -80,13 +83,14 @@ language sql stable set search_path = public, pg_temp as $$
   need as (
     select part, qty as committed, visit_id, 0 as forecast, 0 as calls from ordered
     union all
-    -- The first call ahead delivers what is ordered. A single part that somebody phoned for is no whole order: the larger of both counts.
+    -- The first of the planned calls delivers what the store has ordered. If that is less than a call usually takes, the usual quantity counts:
+    -- somebody may have ordered just a single part by phone.
     select part, 0, null, greatest(0, a_call - already) + (calls - 1) * a_call, calls - (a_call <= already)::integer
     from expected e
     cross join lateral (select coalesce(sum(qty), 0) as already from ordered o where (o.account_id, o.part) = (e.account_id, e.part)) o
     where calls > 1 or a_call > already
     union all
-    -- Of what a store has ordered, so much has been bought as is set aside for it.
+    -- What the warehouse has set aside for a store's special orders is bought already, so it comes off what the store has ordered.
     select part, -least(a.qty, o.qty), null, 0, 0
     from (select account_id, part, sum(qty) as qty from ordered where p_driven group by 1, 2) o
     join (

@@ -1,5 +1,5 @@
--- An approval names the login: one that the store has, or one that holds nothing yet and becomes the store's by this very act. So it never
--- opens anything that somebody else has declined.
+-- Gives a new login to its store when the request for it is approved. The login was made just before, and opens nothing until it gets its profile
+-- here: somebody else may have declined the request meanwhile. An approval may also name a login that the store has already.
 create or replace function private.login_request_approval() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   insert into profiles (id, email, name, role, distributor_id, territory_id, dealer_id)

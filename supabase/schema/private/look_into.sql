@@ -1,3 +1,4 @@
+-- Lets row rules know at which store this transaction does something (`private.this_store`), if the login may work there.
 create or replace function private.look_into(store uuid) returns void language plpgsql as $$
 begin
   store := private.standing_store(store);

@@ -1,5 +1,6 @@
--- A finished call is only looked at, but what the van lacked comes off its order. One that somebody has saved since is answered as
--- `rn_visit_save` answers it.
+-- Records lost sales on a finished call: what the van lacked comes off its order. Nothing else is saved, because the sheet of such a call is
+-- read-only. `lost`: the `lines` with lost sales, and `seen`, the call's `updated_at` when the page read it. If somebody has saved the call since,
+-- nothing is written, and `newer` has the lines on file, as in the answer of `rn_visit_save`.
 create or replace function private.lose_sales(call uuid, lost jsonb) returns jsonb language plpgsql as $$
 declare
   stands rn_visits;

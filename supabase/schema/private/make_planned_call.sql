@@ -1,5 +1,5 @@
--- A visit makes the call that was planned for its day, or the last one before it. One that was opened for goods that came in has not been made yet.
--- Where its day is put right, the call that it had made is due again.
+-- A visit marks the planned call of its day as done or, if there is none, the last one before. A visit that was opened for goods that came in does so
+-- only once somebody has worked on it (`visited_by`). If a visit's day or store is corrected, the call that it had marked is due again.
 create or replace function private.make_planned_call() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

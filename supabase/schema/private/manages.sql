@@ -1,4 +1,4 @@
--- An admin role or a sales manager.
+-- Whether the signed-in login is a sales manager or an admin.
 create or replace function private.manages() returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

@@ -1,5 +1,6 @@
--- May the caller, who could issue this store login, also give it the stores of this group? Stores that the caller doesn't work take somebody
--- who manages groups.
+-- Whether the caller may give the stores of a group (`through`) to a store's login (`person`), or take them away. The caller has to work at the
+-- login's home store and at all stores of the group. With the capability `manage_groups`, the home store is enough. Distributor admins also need a
+-- capability that lets them add such logins.
 create or replace function private.may_extend(person uuid, through uuid) returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

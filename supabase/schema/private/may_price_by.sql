@@ -1,4 +1,5 @@
--- Under a list that its territory doesn't carry, a store's own login would read prices that are withheld from the rep.
+-- Whether the caller may give a store on this territory the price list `list`. Admins may choose any, others only a list that the territory carries.
+-- A territory for which no lists are set carries all. With any other list, the store's own login would read prices that the rep may not see.
 create or replace function private.may_price_by(list text, territory uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

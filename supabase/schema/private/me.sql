@@ -1,4 +1,6 @@
--- The signed-in login while it holds anything: one that is retired or has no distributor is not here.
+-- The signed-in login. There is no row if it is retired or has no distributor, so it has no rights then.
+-- `works`: whether it may do a rep's work. `is_store`: whether it is the login of a store, which is its `dealer_id`. `sees_all`: whether it sees all
+-- territories.
 create or replace view private.me as
 select id, distributor_id, role, territory_id, dealer_id,
        role in ('admin', 'super_admin') as is_super,

@@ -1,4 +1,5 @@
--- Writes a document of the ledger with a movement for each machine, in words that are read there.
+-- Books machines out of the stock location `place`, or into it: one stock document, with a movement for each machine. `act` decides the direction,
+-- and the words that people read there. `store`: the store's name.
 create or replace function private.move_machines(act text, store text, machines uuid[], place uuid, day date default null,
   document uuid default gen_random_uuid())
 returns void language plpgsql as $$

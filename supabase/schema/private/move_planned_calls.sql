@@ -1,4 +1,5 @@
--- The plan moves along with the store, from today on; one that is on no territory for a while finds it again with the next.
+-- Trigger that moves the planned calls of a store, from today's on, to its new territory. While a store is on no territory, its calls stay with the
+-- last one, and move when it gets a new one.
 create or replace function private.move_planned_calls() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,7 +1,8 @@
--- Goods leave as they are handed over: the rep's from his van, a driver's from the building. Only where there is no such place do special orders come
--- from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. What the manufacturer bills counts where that
--- place has it on its books.
--- A driver takes nothing off a van that a count has missed there since it came in: that has been in the building all the time.
+-- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse. If the books have no such place,
+-- only special orders are moved, from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. Parts that the
+-- manufacturer bills (OEM) are moved only if that place has them on its books. When a document is voided, its goods are booked back.
+-- A special order that a driver brings doesn't come off the van's stock if a count has missed it there since it arrived: it was in the
+-- building all the time.
 create or replace function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -14,13 +15,14 @@ begin
     return null;
   end if;
   if (old.status, new.status) not in (('draft', 'issued'), ('ordered', 'signed'))
-    -- It may be signed again.
+    -- The goods have left already: a document whose signature was cleared is signed again.
     or exists (select from rn_stock_moves where invoice_id = new.id) then return null; end if;
 
   select id into place from rn_stock_locations
   where active and case new.status when 'issued' then territory_id = new.territory_id else kind = 'warehouse' and distributor_id = new.distributor_id end;
   perform private.serve_special_orders(new.id);
-  -- The store has got them off this shelf. What was set aside elsewhere is anybody's.
+  -- The store got its special orders from this place, so they are noted as having been here. Goods that were set aside for them elsewhere are free
+  -- for anybody now.
   van := case new.status when 'issued' then place end;
   update rn_special_orders set van_id = van, loaded_at = null
   where invoice_id = new.id and place is not null and (van_id is distinct from van or van is null and loaded_at is not null);

@@ -1,4 +1,5 @@
--- The price lists whose prices this login reads; null = all. One territory in reach that names no list opens all.
+-- The price lists whose prices the signed-in login may read; null if it may read all. A territory for which no lists are set carries all of them, so
+-- one such territory among the login's is enough for null.
 create or replace function private.my_price_lists() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,5 @@
--- What it oversees today beyond its own territory or store. Rows written for a role that it no longer has grant nothing.
+-- What the signed-in login oversees today beyond its own territory or store: further territories and groups of stores. Rows of `role_assignments`
+-- that were written for another role than it has now don't count.
 create or replace view private.my_scopes as
 select a.scope_kind, a.scope_id
 from private.me m

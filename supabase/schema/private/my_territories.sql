@@ -1,4 +1,5 @@
--- Those in anybody's reach: `see_all_territories` opens them to warehouse people and drivers too, to read reports.
+-- The territories about which the signed-in login may read reports: those at whose stores it may work. Drivers and warehouse people may read about
+-- all if their role has the capability `see_all_territories`, otherwise about none.
 create or replace function private.my_territories() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

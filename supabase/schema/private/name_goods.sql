@@ -1,5 +1,6 @@
--- Paper and machines keep the number that they went out with. Where that means other goods by now, or none, theirs move under their product's own.
--- Counts and customers' documents have asked the catalogue by now, which takes a moment for each part.
+-- Loads, transfers and machines keep the part number that they were written with. If it means another product by now, or none, their new movements
+-- get the number that their own product has. Counts and stores' documents are left out: they have just asked the catalogue, which takes a moment for
+-- each part.
 create or replace function private.name_goods() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

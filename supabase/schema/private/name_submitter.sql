@@ -1,4 +1,5 @@
--- So does whoever has turned in a sheet.
+-- Trigger that writes the name of the person who turned in a check-in sheet. Somebody without a name is called by the part of their e-mail
+-- address before the @.
 create or replace function private.name_submitter() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,5 +1,6 @@
--- A kit whose two spellings differ only in leading zeros is billed under the longer one, unless that is another product's own number.
--- Every other billing number is loaded from the accounting system and stays.
+-- Trigger that sets the number under which kits are billed (`bill_no`). If a kit's `part_no` and `part_short` differ only in leading zeros, it is
+-- billed under the longer one, unless that is another product's `part_no`.
+-- All other billing numbers are loaded from the accounting system, and stay.
 create or replace function private.number_kits() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,5 +1,5 @@
--- Numbers the documents that were made, at the very end and in their order: so others wait for a number and not for all of this press. Until then
--- a document has its id in the number's place, and so has the answer.
+-- Gives new documents their numbers, in their order, and answers `answer` with these numbers. Until then, a document has its id in place of a number.
+-- This is the last step of a request: numbers have no gaps, so everybody else who needs one has to wait until this transaction ends.
 create or replace function private.number_paper(answer jsonb) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -7,7 +7,7 @@ declare
   number text;
   written text := answer;
 begin
-  -- What else was left for the end of the transaction.
+  -- Does what was left for the end of the transaction, so that others don't wait for that, too.
   set constraints all immediate;
   for doc in
     select id, distributor_id

@@ -1,4 +1,5 @@
--- What people may change on a delivery who work no store: they pull it, have it signed, complete it.
+-- Whether a change of a delivery is one that drivers and warehouse people may make: they pull it, have it signed, and complete it. `was` and
+-- `wanted`: the document before and after the change.
 create or replace function private.only_delivers(was rn_invoices, wanted rn_invoices) returns boolean language plpgsql as $$
 begin
   if private.may('deliver') then

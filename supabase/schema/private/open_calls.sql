@@ -1,5 +1,7 @@
--- An arrived special order is to be delivered: its store gets a call that holds what it has asked for of the part, whatever came with it, and no paper yet.
--- Where a call is open already, its sheet fills in arrivals by itself. `arrived`: the `id` of each.
+-- Opens a call at each store whose special orders have arrived, so that somebody delivers them. The call has no paper yet. It orders as much as the
+-- store had requested, even if more has come. If the store has an open call, no other one is made, because that call's sheet fills in arrived goods
+-- by itself.
+-- `arrived`: an array of objects, each with the `id` of a special order.
 create or replace function private.open_calls(arrived jsonb) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

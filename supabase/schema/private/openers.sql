@@ -1,4 +1,4 @@
--- Who can open the territory's sheets, and whether it is theirs to run.
+-- The people who can open a territory's check-in sheets. `runs`: whether the territory is their own.
 create or replace function private.openers(place uuid) returns table (id uuid, runs boolean)
 language sql stable security definer set search_path = public, pg_temp as $$
   select p.id, p.territory_id is not distinct from place

@@ -1,5 +1,8 @@
--- What a call has still to bill, as paper has it, and under a kind that no paper has what is still to be asked for. What a line of paper takes from
--- a call is named above, here and in `take_over`; for paper that a device makes, in the page's `paper/build.ts`, too.
+-- What a call still owes, as lines for its documents. `kind` and `product_kind` tell which document bills a line; the kind `request` is for special
+-- orders that have still to be requested. `part_no` is the number for the document, `ordered_as` the one on the count sheet. `free`: documents that
+-- don't count as billing anything, because they are being rewritten.
+-- A new column also has to be added to `private.call_line`, to `private.take_over`, and to the page's `visit/paper/build.ts`, which makes paper on
+-- the device.
 create or replace function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line
 language plpgsql stable set plan_cache_mode = force_generic_plan as $$
 declare

@@ -1,4 +1,5 @@
--- For logins that work no store. As subqueries in the rules these two would make the engine expect long work, and prepare for it, on every read.
+-- The signed documents that a store's login may read. Row rules call this function, because Postgres would expect a subquery to take long, and would
+-- prepare for that on every read.
 create or replace function private.own_papers() returns setof uuid
 language plpgsql stable security definer parallel restricted set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,5 @@
--- Whom the paper is with. The machines are at the store's own address, whoever pays for it.
+-- Whom an agreement or a receipt is with, as columns of its row. This is the store with its own address, even if somebody else pays its bills: the
+-- machines are there.
 create or replace function private.party(store uuid) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'distributor_id', a.distributor_id, 'account_id', a.id, 'customer_no', nullif(btrim(s.account_no), ''), 'bill_to_name', a.name,

@@ -1,4 +1,5 @@
--- The week ending that work of a day is booked under: up to two days late it still belongs to the week just closed.
+-- The week under which the work of a day is booked, named by the date on which it ends. The two days after that still belong to it: if weeks end on
+-- Fridays, the work of a Sunday is booked under the Friday before.
 create or replace function private.pay_week(day date, distributor uuid) returns date
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 declare

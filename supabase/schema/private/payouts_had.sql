@@ -1,4 +1,6 @@
--- What the bank has had of a week, with the territory that each payee's store is on by now: it may have moved since its list was copied.
+-- What the bank has had of a week (`private.bank_had`), for the territories that the caller works. `territory_id`: the territory that the payee's
+-- store is on now. `list`: stands for that territory's list as `copied_by` has copied it. `key`: stands for the payee, the kind of payout and the way
+-- of payment. `payout`: as pages up to 1.2.0 read it.
 create or replace function private.payouts_had(week date) returns table (territory_id uuid, copied_by uuid, list text, key text, amount numeric, payout jsonb)
 language sql stable security definer set search_path = public, pg_temp as $$
   select territory_id, copied_by, row(territory_id, copied_by)::text, key, amount,

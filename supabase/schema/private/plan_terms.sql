@@ -1,4 +1,5 @@
--- What a year pays is the distributor admin's word. Everybody else's new year starts with the distributor's rates and keeps them.
+-- Trigger that lets only a distributor admin decide which bonuses a fiscal year pays. If somebody else sets up the year, it gets the distributor's
+-- usual rates. If somebody else changes it, the rates stay.
 create or replace function private.plan_terms() returns trigger language plpgsql as $$
 declare
   usual rn_distributor_settings;

@@ -1,10 +1,10 @@
--- The points of a signature, as the pad packs them: a byte, and how often it is repeated, in the fixed code of the format. Null for an image of any
--- other make.
+-- The points of a signature, unpacked from the PNG that the application's own pad makes. The pad packs them with DEFLATE's fixed codes, and shortens
+-- only runs of the same byte. Null for an image that was made in any other way.
 create or replace function private.points(image text) returns bytea language plpgsql immutable strict as $$
 declare
   file constant bytea := case when image ~ '^data:image/png;base64,([A-Za-z0-9+/]{4})+([A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$'
     then decode(substr(image, 23), 'base64') else '' end;
-  -- The size of the image, its shades, and how long its packed points are.
+  -- How the pad's files begin: with the size of the image, its shades, and the length of its packed points.
   head constant bytea := '\x89504e470d0a1a0a0000000d49484452000004100000012c0203000000078ba8120000000c504c5445111111111111111111111111966102760000000474524e530055aaffa00e312f' || int4send(length(file) - 97);
   repeats constant integer[] := '{3,4,5,6,7,8,9,10,11,13,15,17,19,23,27,31,35,43,51,59,67,83,99,115,131,163,195,227,258}';
   points bytea := '';
@@ -12,7 +12,7 @@ declare
   code integer;
   times integer;
   more integer;
-  -- In bits.
+  -- The place in the file that is read next, in bits.
   at integer := 83 * 8 + 3;
 begin
   if length(file) < 120 or substr(file, 1, 77) <> head or get_byte(file, 83) & 7 <> 3 then return null; end if;
@@ -39,7 +39,7 @@ begin
     more := case when code between 9 and 28 then (code - 5) / 4 else 0 end;
     for bit in 0 .. more - 1 loop times := times + (get_bit(file, at + bit) << bit); end loop;
     at := at + more + 5;
-    -- What is repeated is the byte before, and nothing further back.
+    -- The pad repeats only the byte before. If anything further back is repeated, something else has made the image.
     if byte is null or get_bit(file, at - 5) + get_bit(file, at - 4) + get_bit(file, at - 3) + get_bit(file, at - 2) + get_bit(file, at - 1) > 0 then
       return null;
     end if;

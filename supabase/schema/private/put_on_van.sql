@@ -1,5 +1,5 @@
--- What has come straight to a van is on its books from then on. Like its sale it doesn't tell what else there is of the part, and what the maker bills
--- counts where the van has it on its books.
+-- Adds a special order that has arrived on a van, without a load ticket, to the van's stock. This movement is a 'return', because that doesn't tell
+-- how much of the part the van has (`private.tells_stock`). Parts that the manufacturer bills are only added if the van's stock of them is known.
 create or replace function private.put_on_van(special rn_special_orders) returns void language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, note, created_by, occurred_at)

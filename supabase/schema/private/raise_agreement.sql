@@ -1,5 +1,6 @@
--- An agreement keeps the wording that is in force where the store is.
--- In words that hold for a rep, too.
+-- Makes a loan agreement with a store, in the wording that is in force in the store's state. `asked`: the agreement's `id` and `agreement_date`.
+-- Refuses if the state has no wording yet.
+-- The refusal tells who can set the wording, because reps read it, too.
 create or replace function private.raise_agreement(store uuid, asked jsonb) returns void language plpgsql as $$
 declare
   party constant jsonb := private.party(store);

@@ -1,10 +1,12 @@
--- Saves a call and raises all of its paper. What is refused takes the paper back, never the save, which is the rep's work.
---   p_docs      in the order in which they are made, each with `head`, `lines` and `ink` as a device holds them. A head with nothing but an id
---               is a standing document for which the call orders nothing any more
---   p_beside    documents that were shown and stay as they are, with new ones beside them for what is ordered beyond
---   p_save      `visit`, `lines`, `seen`, `gone` as `rn_visit_save` takes them, and of the shelf `levels` and `joining`. Of a call that is only
---               looked at `seen` and the `lines` that lost a sale. Null for paper that was held
---   p_requests  special orders to ask for
+-- Saves a call and makes all of its paper. If a document is refused, none is made, but the save stays, because it is the rep's work. If somebody else
+-- has saved the call since it was `seen`, nothing is written, and the answer is that of `rn_visit_save`. Any other answer is described in the page's
+-- `data/raise.ts`.
+--   p_docs      the documents in the order in which they are made, each with `head` and `lines`, and with `ink` if it was signed without signal. A
+--               head without a `kind` names an existing document, which is submitted to the warehouse if the head has the status `ordered`
+--   p_beside    existing documents that stay as they are: the rep was shown them, and wants new ones beside them
+--   p_save      `visit`, `lines`, `seen` and `gone` as `rn_visit_save` takes them, and `levels` and `joining` as `private.save_shelf` does. For a
+--               finished call only `seen`, and the `lines` with lost sales. Null for paper that was held on the device
+--   p_requests  special orders to request
 create or replace function private.raise_paper(p_visit uuid, p_docs jsonb, p_beside uuid[], p_save jsonb, p_requests jsonb)
 returns jsonb language plpgsql as $$
 declare
@@ -12,7 +14,8 @@ declare
   asked jsonb;
   doc record;
   raised jsonb := '[]';
-  -- What is signed for isn't changed while its ink is on its way, nor is paper that was shown and stays as it is.
+  -- Documents that the save doesn't change: those that were signed without signal, because their signature is written only after this, and
+  -- `p_beside`.
   fixed constant uuid[] := array(select (d -> 'head' ->> 'id')::uuid from jsonb_array_elements(p_docs) d where d -> 'ink' <> 'null')
     || coalesce(p_beside, '{}');
 begin
@@ -43,12 +46,12 @@ begin
     end loop;
   exception when others then
     if not private.is_refusal(sqlstate) then raise; end if;
-    -- What stands is the save's matter: paper that is refused doesn't take that back.
+    -- Only the new paper is taken back. The save stays, and the call's existing paper follows it.
     return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'why', sqlerrm),
       'followed', private.follow_call(p_visit, fixed));
   end;
   answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed));
-  -- Paper whose ink has landed before was told of then.
+  -- `made` is also true for a document that had landed before. If it is signed by now, people were told then.
   if exists (select from jsonb_to_recordset(raised) as r (id uuid, made boolean) join rn_invoices using (id) where made and signed_at is null) then
     perform private.tell_others(array(
       select (d ->> 'id')::uuid from jsonb_array_elements(answer -> 'followed' -> 'docs') d where d -> 'says' <> '[]'));
@@ -60,7 +63,7 @@ begin
   return answer || jsonb_build_object(
     'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),
     'docs', raised,
-    -- What was made comes first, else what was asked for first.
+    -- The document to show next: if any was made, the invoice before the others; otherwise the first that was asked for.
     'paper', rn_paper((
       select id from rows from (jsonb_to_recordset(raised) as (id uuid, made boolean)) with ordinality r (id, made, nth) join rn_invoices using (id)
       order by made desc, case when made then array_position('{product,credit,oem}', kind) end, nth limit 1)));

@@ -1,4 +1,5 @@
--- What a column may hold; of texts, pictures and lists how many bytes at most. Of several lines that fit the first counts.
+-- The lowest and the highest value that a column may have, by its type and name. For texts, ids and JSON, `highest` is a number of bytes, and
+-- `lowest` is null. If the column is a list, `type` is that of its elements. If several lines below fit, the first one counts.
 create or replace function private.range_of(type regtype, name text, out lowest text, out highest text) language sql stable as $$
   select lowest, highest
   from (values
@@ -17,7 +18,7 @@ create or replace function private.range_of(type regtype, name text, out lowest 
     ('integer,numeric', '', '-999999999', '999999999'),
     ('text', '^(signature|logo_data)$', null, '1000000'),
     ('text', '^(terms_body|serials|members)$', null, '100000'),
-    -- What lists are sorted by and found by.
+    -- Names, numbers and the like. Lists are sorted and searched by them, so they have to be short.
     ('text', '(^|_)(name|no|short|email|code|title|label|key)$', null, '1000'),
     ('text', '', null, '20000'),
     ('uuid', '', null, '100000'),

@@ -1,5 +1,6 @@
--- How far a login reaches: to `every store`, to the `stores` of its territories, to its `own stores`, or to none by itself.
--- Rules ask this first, since it costs less than a list.
+-- Which stores the signed-in login reaches, in a word: `every store`, the `stores` of its territories, or the `own stores` of a store's login. Null
+-- for others, such as drivers.
+-- Row rules ask this first, since it costs less than a list of stores.
 create or replace function private.reach() returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

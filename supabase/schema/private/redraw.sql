@@ -1,4 +1,5 @@
--- Drivers take no ink off. Only what a customer has drawn or written anew, for want of an answer, takes the place of the same signature.
+-- Clears the signature of a delivery for a driver, who may not do that otherwise. This is only for a signature that was sent before and got no
+-- answer: the customer has drawn or written it anew since. `ink`: the signature's id. A signature with another id stays.
 create or replace function private.redraw(document uuid, ink uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

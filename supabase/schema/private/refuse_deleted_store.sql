@@ -1,4 +1,5 @@
--- What outlives a store is read by the office alone. It would open to whoever makes another store with its id.
+-- Trigger that refuses a new store with the id of a deleted one, if that has left machines or their paper. These outlive a store, and only the office
+-- can read them then. If a new store had that id, others could, too.
 create or replace function private.refuse_deleted_store() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

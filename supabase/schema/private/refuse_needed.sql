@@ -1,4 +1,5 @@
--- Binds every login, and nobody who works on the database itself.
+-- Refuses to delete a store or a territory that somebody still needs (`private.still_needed`). `link`: the column that names it in other tables,
+-- `account_id` or `territory_id`. `what`: the word for it in the message. Somebody who works on the database itself, without a login, is not refused.
 create or replace function private.refuse_needed(link text, id uuid, what text) returns void language plpgsql as $$
 declare
   left_there text := (

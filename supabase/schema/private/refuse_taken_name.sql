@@ -1,5 +1,8 @@
--- Says in words what the unique index refuses. An insert whose id is on file is left to the primary key: the page learns from that
--- refusal that its first try landed. Nobody learns of a store by trying names where the row rules would refuse the row.
+-- Trigger that refuses a name which another store of the distributor has, with a sentence for the person. The unique index would refuse it, too, but
+-- in Postgres's words.
+-- A new store whose id is on file already passes, so that the primary key refuses it: by that, the page learns that its first try was saved.
+-- For a page, the trigger only runs if the login may add a store on this territory. Otherwise people could find out the names of other stores by
+-- trying.
 create or replace function private.refuse_taken_name() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

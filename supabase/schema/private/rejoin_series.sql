@@ -1,5 +1,5 @@
--- Wherever a store gets its frequency back, the calls that stand on the days of its series are calls of that again: one that is moved then leaves its
--- day free, and nothing takes its place there.
+-- When a store without a call frequency gets one, single calls on the days of its series become calls of the series (`rule_date`). If one of them is
+-- moved later, the series puts no other call on its old day.
 create or replace function private.rejoin_series() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,6 @@
--- Whoever signs joins the store's parts people. Answers null when there is nobody to add, '' when added, else the sentence why not.
+-- Adds the person who has signed to the store's parts people. Logins that don't do a rep's work, such as drivers', add nobody. Answers '' if the
+-- person was added, null if nobody had to be, and otherwise the sentence why it failed. `signature`: the id of the signature. The person gets the
+-- same id, so that nobody is added twice if the request is sent again.
 create or replace function private.remember_signer(store uuid, signature uuid, signed_by text) returns text language plpgsql as $$
 declare
   typed constant text := btrim(regexp_replace(signed_by, '\s+', ' ', 'g'));

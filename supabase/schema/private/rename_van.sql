@@ -1,4 +1,4 @@
--- A van goes by its territory's name: another territory may have the old one by now.
+-- Renames a van together with its territory, because another territory may get the old name.
 create or replace function private.rename_van() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

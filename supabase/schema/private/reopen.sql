@@ -1,3 +1,3 @@
--- What a finished call orders late, or void paper leaves to it, is billed there, also what came in since it was over.
+-- Lets a finished call bill special orders that have arrived since it was over: until the transaction ends, `private.owed` treats it as open.
 create or replace function private.reopen(call uuid) returns void language sql as $$
   select set_config('fieldhand.reopened', call::text, true) $$;

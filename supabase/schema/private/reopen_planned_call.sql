@@ -1,5 +1,5 @@
--- A visit that is discarded has made no call: it is due as before, unless there was another visit before the store's next one. One that was merged
--- into another has made it together with that.
+-- When a visit is deleted, the planned call that it had marked as done is due again, unless another visit counts for it: the one that the deleted
+-- visit was merged into, or one that was made on the planned day or later, but before the store's next planned call.
 create or replace function private.reopen_planned_call() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,4 @@
--- What a request of any kind records. Each table takes these columns over.
+-- The columns that all tables of requests have. Each of these tables is made with `like private.request`.
 create table private.request (
   id uuid not null default gen_random_uuid() primary key,
   status text not null default 'requested' check (status in ('requested', 'approved', 'declined', 'fulfilled', 'revoked')),

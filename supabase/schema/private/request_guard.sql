@@ -1,5 +1,5 @@
--- A page decides by writing one instant. This refuses who may not, and lets nothing else of the row through.
--- Its arguments are those of `private.request_table` below.
+-- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
+-- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create or replace function private.request_guard() returns trigger language plpgsql as $$
 declare
   capability text := tg_argv[0];
@@ -15,7 +15,7 @@ begin
   if not private.from_page() then return new; end if;
 
   if tg_op = 'INSERT' then
-    -- Nobody decides by asking.
+    -- A page can't make a request that is decided already.
     written := brought || '{approved_at,approved_by,declined_at,declined_by,decline_reason,revoked_at,revoked_by,revoke_reason,
       fulfilled_at,fulfilled_by,stock_order_id,loaded_at,van_id,invoiced_at,invoice_id,refused_at,kept}';
     return jsonb_populate_record(new, (select jsonb_object_agg(name, null::text) from unnest(written) name));
@@ -26,9 +26,9 @@ begin
   order by place limit 1;
 
   if act is null then
-    -- Whoever raises a document also marks the orders on it, which its lines have done already.
+    -- The database itself writes which document bills a special order. An update that tries to do so is no error, but changes nothing.
     if (sent -> 'invoice_id', sent -> 'invoiced_at') is distinct from (stored -> 'invoice_id', stored -> 'invoiced_at') then return old; end if;
-    -- Decided meanwhile, or nothing here can be corrected: no row comes back, and the page says so.
+    -- The request was decided meanwhile, or its kind can't be corrected. Then no row comes back, and the page says so.
     if old.status <> 'requested' or correctable = '{}' then return null; end if;
     written := correctable || seen;
   elsif act = 'revoked' then
@@ -51,7 +51,7 @@ begin
       end if;
     end if;
   end if;
-  -- Who decides sends along the `updated_at` of what they read: it may have been corrected since.
+  -- A decision brings the `updated_at` of the request as the person has read it, because somebody may have corrected it since.
   perform private.check(act is null or new.updated_at = old.updated_at,
     'This request has been changed since you read it. Look at it again, then decide.');
   return jsonb_populate_record(old, (select jsonb_object_agg(name, sent -> name) from unnest(written) name));

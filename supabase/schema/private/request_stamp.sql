@@ -1,4 +1,4 @@
--- Who asked and who acted, by the database's clock. The status follows from the instants.
+-- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create or replace function private.request_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   me uuid := auth.uid();
@@ -7,7 +7,8 @@ begin
   if tg_op = 'INSERT' and sent ? 'account_name' then
     select territory_id, name into new.territory_id, new.account_name from accounts where id = new.account_id;
   end if;
-  -- Without a login the values given stand, and so does what was decided of a request that is written as two.
+  -- Without a login, the given values stay. So do those of a new row that has an approver already: it's the rest of a special order that was split
+  -- (`private.split_special_order`).
   if me is not null and (tg_op = 'UPDATE' or new.approved_by is null) then
     if tg_op = 'INSERT' then new.requested_at := now(); new.raised_by := me; new.updated_at := now(); end if;
     if new.approved_at is distinct from old.approved_at then new.approved_at := now(); new.approved_by := me; end if;

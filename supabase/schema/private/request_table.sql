@@ -1,12 +1,14 @@
--- Makes a table one of requests: its guard and stamps, its row rules, the indexes that all of them need.
---   asked_for   'store' or 'territory': what the login has to reach
---   decided_by  the capability. Whoever sees a request may try to decide it: the guard says why not
---   correctable the columns to correct while it waits
---   brought     the columns that an approval brings along
---   final       why an approval is not taken back, where it is not
---   seen        the columns with what it changes, as whoever asks or approves has read that
---   colleagues  whoever works the store may withdraw a request, not the asker alone
---   asker, buyers, removes: what only special orders have, in whose name to ask and who else sees all of the distributor's
+-- Makes the table `request` a table of requests, with the triggers, row rules and indexes that all of these have.
+--   asked_for    'store' or 'territory': what a login has to reach for such a request
+--   decided_by   the capability that it takes to decide. Everybody who sees a request may try: `private.request_guard` says why not
+--   correctable  the columns that can be corrected while a request waits
+--   brought      the columns that an approval fills in
+--   final        why an approval can't be taken back; empty if it can
+--   seen         the columns with the values that a request replaces, as the person who requests or approves has read them
+--   colleagues   whether everybody who works the store may withdraw a request, and not only the person who has made it
+--   asker        only for special orders: in whose name one may be requested
+--   buyers       only for special orders: who else sees all requests of the distributor
+--   removes      the name of the row rule for withdrawing
 create or replace procedure private.request_table(request text, asked_for text, decided_by text, correctable text default '{}', brought text default '{}',
   final text default '', seen text default '{}', colleagues boolean default false,
   asker text default 'requested_by = (select auth.uid())', buyers text default 'false', removes text default 'removes')

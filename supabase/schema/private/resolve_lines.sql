@@ -1,4 +1,5 @@
--- A page may have read the catalogue before the product came in, or before its number moved.
+-- Gives shelf lines the product that their part number means, if they are new or were changed to another number or product. What the page has sent
+-- may be out of date: a product may have been added or renumbered since the page has read the catalogue.
 create or replace function private.resolve_lines() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

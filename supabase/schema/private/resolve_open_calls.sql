@@ -1,5 +1,6 @@
--- A product that comes in, or gets another spelling, takes over the lines of open calls that were waiting for it: they link themselves. What the
--- manufacturer bills is off the store's own invoice by that.
+-- When products are added or renumbered, lines of open calls that had no product may get one. Their `product_id` is written as null again, and
+-- `private.keep_visit_line` then looks for the product. The open paper of these calls is rewritten, because parts that the manufacturer bills belong
+-- on a document of their own.
 create or replace function private.resolve_open_calls() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

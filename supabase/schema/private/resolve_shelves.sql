@@ -1,4 +1,4 @@
--- A number changes its meaning when a new product takes it, or a short one moves.
+-- Gives shelf lines the right product after products were added, deleted or renumbered: the part number of a line may mean another one then.
 create or replace function private.resolve_shelves() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -20,7 +20,8 @@ begin
         where p.distributor_id = distributor)));
     if tg_op = 'INSERT' then perform private.keep_lines(distributor, numbers);
     elsif tg_op = 'UPDATE' then
-      -- Of an import the changed products come here before the new ones, which would take lines unasked.
+      -- An import changes products and adds new ones in one statement, and this trigger is called for the changed ones first. Numbers that mean a new
+      -- product now are left for the second call, which begins with `private.keep_lines`.
       numbers := array(
         select number from unnest(numbers) number where not exists (
           select from rn_products p where p.id in (select id from private.product_of(number, distributor))

@@ -1,5 +1,7 @@
--- Pages neither delete money nor change it by themselves, but who signs anew states what was handed over, and answers for it, also where a colleague
--- sends that.
+-- Corrects a payment (`stands`) whose document is signed anew, or whose signature was taken off: it becomes what the store has handed over in the end
+-- (`paid`), or is deleted if that is nothing.
+-- `security definer`: reps may not delete payments, nor change all of them. The sender is noted as the person who took the money, unless `paid` names
+-- the one who is noted already: a colleague may send held work.
 create or replace function private.restate(stands uuid, paid rn_payments) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

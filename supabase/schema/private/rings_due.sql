@@ -1,5 +1,5 @@
--- What Rings come to on a turned-in sheet: the cash that it has claimed, less what the sheets say that it was turned in for.
--- Also where one of the stores has left the territory of whoever asks.
+-- The amount for "Rings" on a turned-in sheet: the cash payouts that it has claimed, less the Rings of earlier weeks that it claims, too.
+-- Payouts of stores that have left the territory count, too, though the caller may not read them any more (`security definer`).
 create or replace function private.rings_due(sheet rn_week_checkins) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,6 @@
--- The territory's rep is who raised the document when that person holds the territory, else whose home it is, else who covers it.
+-- The salesperson on a document: the name that is set for its territory or, without one, somebody's login name. That is the person who raised the
+-- document, if they hold the territory, or if the distributor has set `salesperson_from` to 'creator'. Else it's somebody whose home the territory
+-- is, else somebody who covers it, and without any of these the person who raised the document after all.
 create or replace function private.salesperson(document rn_invoices) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

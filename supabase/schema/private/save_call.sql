@@ -1,5 +1,5 @@
--- The save itself, for whoever holds the lock of the call that stands.
--- The call keeps how far its sheet had heard of what the store turns down.
+-- Writes a call with its lines, for functions that have locked the call. Parameters and answer are those of `rn_visit_save`.
+-- The save writes `heard_until`: up to when the page knew what the store had turned down.
 create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
@@ -9,7 +9,7 @@ begin
   sent.id := private.standing_call(sent.id);
   sent.account_id := private.standing_store(sent.account_id);
   select * into call from rn_visits where id = sent.id for no key update;
-  -- Somebody else may have saved in the very same instant.
+  -- This save has landed before. `visited_by` is compared, too, because somebody else may have saved at the very same moment.
   if call.updated_at = sent.updated_at and call.visited_by is not distinct from sent.visited_by then
     return jsonb_build_object('visit', call, 'newer', null);
   end if;
@@ -23,19 +23,20 @@ begin
                          outcome, outcome_reason, updated_at, heard_until)
   values (sent.id, sent.distributor_id, sent.account_id, sent.territory_id, sent.visit_date, sent.week_ending, sent.notes, sent.source,
           sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at, sent.heard_until)
-  -- Without the distributor: it is part of a key, and such an update would wait for paper that is being raised, which waits for this save.
+  -- `distributor_id` isn't written again: it is part of a key that documents refer to. Such an update would wait for a document that is just being
+  -- made, and that one waits for this save.
   on conflict (id) do update set
     account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
     notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
     outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at,
     unread = coalesce(sent.unread, rn_visits.unread),
-    -- An older page says nothing of it: it has heard of nothing since the call was last saved.
+    -- An older page sends no `heard_until`: it knows of nothing that has happened since the call was last saved.
     heard_until = coalesce(greatest(sent.heard_until, rn_visits.heard_until), rn_visits.updated_at)
   returning * into call;
 
   delete from rn_visit_lines
   where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines))
-    -- One that came in meanwhile stays, unless this save has the part, too.
+    -- A line that somebody else has added meanwhile stays, unless this save has a line for the same part.
     and (p_gone is null or id = any (p_gone) or part_no in (select part_no from jsonb_populate_recordset(null::rn_visit_lines, p_lines)));
   perform private.write_rows('rn_visit_lines', (
     select jsonb_agg(l || jsonb_build_object('distributor_id', call.distributor_id, 'visit_id', call.id))

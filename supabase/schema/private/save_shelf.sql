@@ -1,13 +1,16 @@
--- What a count sheet changes of its store's shelf. The sheet may have been opened long ago: of each line only the `levels` that it says, and what has
--- left the shelf since stays off it. A part that is `joining` a shelf which has it by now keeps its label, its place, and its level unless another
--- one was typed. Answers `shelf`, the lines of those parts; or `unshelved`, what was refused `of` it and why, since the call that it came with stands
--- all the same.
+-- Saves what a count sheet has changed on its store's shelf. The sheet may have been opened long ago, so only these changes are written.
+--   levels   lines of the shelf, each with its stock level `par`. They also have `active` if the sheet takes the part off the shelf or back onto it.
+--            Without it, a part that has left the shelf since stays off
+--   joining  parts that the sheet adds to the shelf. If somebody else has added one meanwhile, it keeps its label and its place there, and its stock
+--            level unless the sheet names one
+-- Answers `shelf`: the lines of the added parts. If something is refused, nothing is written here, but the call with which it came is saved all the
+-- same. Then this answers `unshelved`: `of` is the parameter that was refused, and `why` the reason.
 create or replace function private.save_shelf(levels jsonb, joining jsonb) returns jsonb language plpgsql as $$
 declare
   step text := 'levels';
   written int;
 begin
-  -- Two calls at a store may bring the same lines, each in an order of its own.
+  -- Two calls at a store may change the same lines in different orders. Without this lock, each could wait for the other.
   perform pg_advisory_xact_lock(hashtextextended('shelf ' || private.this_store(), 0)) where levels <> '[]' or joining <> '[]';
   update rn_account_products p set par = l.par, active = coalesce(l.active, p.active), updated_at = l.updated_at
   from jsonb_populate_recordset(null::rn_account_products, levels) l where l.id = p.id;

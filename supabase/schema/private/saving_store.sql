@@ -1,4 +1,4 @@
--- The home store of a store login; everybody else is told why nothing was saved.
+-- Answers the store that a store login belongs to. Refuses every other login, and says why nothing was saved.
 create or replace function private.saving_store() returns uuid language plpgsql stable as $$
 declare
   store uuid := private.my_home_store();

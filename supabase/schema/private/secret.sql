@@ -1,4 +1,4 @@
--- For what a page hands back unread: whoever knows all but one figure of it would find that out by trying, if it were a plain hash.
+-- The secret that `private.sealed` needs. Each database has its own.
 create table private.secret (
   words text not null
 );

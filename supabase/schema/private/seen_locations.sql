@@ -1,4 +1,5 @@
--- Those whose stock it may look at: the warehouse's is everybody's who works out of it.
+-- The places whose stock this login may look at: those of `private.covered_locations` and, for everybody who works stores or may build stock orders,
+-- the warehouse.
 create or replace function private.seen_locations() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

@@ -1,11 +1,13 @@
--- Sends an arrived special order on its way: onto the ticket that its van is filling, else onto a new one. Answers why it rides on none.
+-- Sends an arrived special order on its way to the store: onto the load ticket that is open for the store's van, or else onto a new one. If a driver
+-- delivers to the store, that takes no ticket: the store gets a call, unless it has an open one. Answers null, or why the special order is on no
+-- ticket.
 create or replace function private.send_special_order(special uuid) returns text
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   wanted record;
   ticket rn_stock_docs;
 begin
-  -- Its store stays where it is until the goods are on the ticket of its van.
+  -- The lock keeps the store on its territory until the goods are on the ticket for that territory's van.
   perform from accounts where id = (select account_id from rn_special_orders where id = special) for share;
   select o.distributor_id, o.account_id, o.qty, v.id as van into wanted
   from rn_special_orders o
@@ -32,7 +34,7 @@ begin
   select wanted.distributor_id, wanted.van, w.id, 'load', 'draft', auth.uid()
   from (select) one left join rn_stock_locations w on w.distributor_id = wanted.distributor_id and w.kind = 'warehouse' and w.active
   returning * into ticket;
-  -- It says how many lines it was made with.
+  -- The ticket's notes say how many lines it was made with.
   update rn_stock_docs set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = ticket.id) || ' lines requested'
   where id = ticket.id;
   return null;

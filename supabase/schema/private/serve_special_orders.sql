@@ -1,5 +1,6 @@
--- What is handed over serves the special orders on its lines, the oldest first. What is left of them waits for other paper of the store. Where a
--- store takes what it was about to turn down, only the rest is still turned down.
+-- Called when the goods of a document are handed over: its lines fill the special orders that are on it, those that arrived first before the others.
+-- What they don't fill comes off the document and waits for other paper of the store. If the store takes a special order that it was about to turn
+-- down, the request for that is deleted, or goes on for the rest.
 create or replace function private.serve_special_orders(document uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

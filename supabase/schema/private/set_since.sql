@@ -1,4 +1,5 @@
--- "advisor $2.00": what somebody has read of the figures to change, where others stand by now.
+-- Which of the values that a request would replace have changed since somebody has read them, with what they were then: "advisor $2.00". Null if none
+-- has. `read`: the request with the values as they were read; `stands`: with the present ones.
 create or replace function private.set_since(read rn_spiff_changes, stands rn_spiff_changes) returns text language plpgsql stable as $$
 begin
   return private.joined(' · ',

@@ -1,5 +1,5 @@
--- A count tells what lay there at its moment. What is booked later and happened before it, or is taken out again, changes how much the count has
--- found missing, and not what there is.
+-- A count tells what lay in a place at the moment of the count. If something moved before that, but the movement is only written or deleted
+-- afterwards, it changes how much the count has found missing, and not how much there is.
 create or replace function private.settle_counts() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,5 @@
--- Whoever asks for a part, withdraws that or declines it changes what its call owes.
+-- Trigger that sets a call's status anew when one of its special orders is requested, changed, declined, revoked or deleted, because this changes
+-- what the call owes.
 create or replace function private.settle_request() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,5 @@
--- With what it was still to have its call may be over. Calls are locked before the special orders that follow.
+-- Trigger: once a store turns down a special order, its open calls may owe nothing more, and are complete then. This runs before the trigger that
+-- writes special orders (`private.turndown_effect`), because everybody locks calls first.
 create or replace function private.settle_turned_down() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

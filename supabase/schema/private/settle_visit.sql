@@ -1,4 +1,5 @@
--- Without any paper left a stop where nothing was sold is over again, and every other call is still to be worked.
+-- Brings the status of a call up to date when one of its documents is made, deleted or moved to another call, or changes its own status. A call that
+-- has no documents left is complete if it was closed without a sale, and open otherwise.
 create or replace function private.settle_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

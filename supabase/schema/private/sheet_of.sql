@@ -1,4 +1,5 @@
--- The territory on whose sheet a store's week stands. Some of it is filed three days off.
+-- The territory on whose check-in sheet a store's week stands: one that the store has left, if that had turned in the week by then, or else the
+-- territory that the store is on now. A sheet also has what is filed up to three days after its week.
 create or replace function private.sheet_of(store uuid, week date) returns uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,5 +1,6 @@
--- The lines of all calls on these stores, by the name that every spelling of a part shares. A count and what is put on the shelf until the
--- next one have the same `n`; 0 is what came before the first count.
+-- The lines of all calls on these stores, or only of those in one year (`in_year`): how much of each part was counted, and how much was put on the
+-- shelf. `part` is the name that all spellings of a part share. `n` numbers the counts of a part: a count has the same `n` as all that was put on the
+-- shelf from then until the next count. What came before the first count has 0.
 create or replace function private.shelf_lines(accounts uuid[], in_year integer default null)
 returns table (account_id uuid, part text, part_no text, visit_id uuid, visit_date date, week_ending date, id uuid, counted numeric, put numeric, n bigint)
 language sql stable as $$
@@ -7,7 +8,7 @@ language sql stable as $$
     select v.account_id, l.part_no, l.visit_id, v.visit_date, v.week_ending, l.id, l.counted, coalesce(l.delivered, l.ordered, 0) as put
     from unnest(accounts) a
     join rn_visits v on v.account_id = a
-    -- Looked up call by call: the engine would rather go through the lines of all stores.
+    -- `offset 0` has Postgres look up the lines of each call. Otherwise it would read the lines of all stores.
     cross join lateral (select * from rn_visit_lines where visit_id = v.id offset 0) l
     where (in_year is null or v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31))
   ), spelling as materialized (

@@ -1,9 +1,12 @@
+-- Trigger for shelf lines: notes in `rn_line_prices` how each line is priced from today on. If a line gets another part number, its earlier prices
+-- get that number, too.
 create or replace function private.shelf_priced() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.lock_prices(account_id) from (select distinct account_id from written order by 1) w;
   if tg_op = 'UPDATE' then
-    -- Looked for first: the plan for a few renamed lines, kept for a whole shelf, would compare each line with every other.
+    -- The update runs only if a part was renamed. Postgres keeps the plan that it made for a few lines: with that plan, the update would compare each
+    -- line of a whole shelf with every other.
     if exists (select id, part_no from written except select id, part_no from was) then
       update rn_line_prices p set part_no = n.part_no
       from was w join written n on n.id = w.id and n.part_no <> w.part_no

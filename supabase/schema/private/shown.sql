@@ -1,4 +1,5 @@
--- What of a sheet this login may read: prices are for those whose territories carry the list.
+-- The answer for a check-in sheet (`reading`) as this login may read it: `prices` only of price lists that its territories have. `hidden` names the
+-- other price lists. `is_kept`: whether this is the answer that was stored when the sheet was turned in.
 create or replace function private.shown(reading jsonb, is_kept boolean) returns jsonb language plpgsql stable as $$
 declare
   carried constant uuid[] := private.my_price_lists();

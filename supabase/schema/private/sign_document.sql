@@ -1,4 +1,6 @@
--- Writes what one document has of a signature. Answers the payment that stood there already. A refusal names its step and the document.
+-- Signs one document: writes its purchase order number, the payment, the signature (`ink`) and the handover, as far as they were sent. `asked`: the
+-- document as in `p_docs` of `rn_sign`. `was_held`: it was signed without signal. Answers what `private.take_payment` does. If a step is refused, the
+-- error has its name in `detail`, and the document's id in `hint`.
 create or replace function private.sign_document(asked jsonb, ink rn_invoices, paid rn_payments, handover rn_invoices, was_held boolean)
 returns numeric language plpgsql as $$
 declare
@@ -10,7 +12,8 @@ declare
   recorded numeric;
 begin
   select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
-  -- One that has landed with this ink may have been corrected since: only what an earlier press has left there makes way.
+  -- If this signature is on file already, somebody may have corrected the purchase order number since. So the number on file is only replaced if the
+  -- same device had sent it before (`unheard`).
   if asked ? 'customer_po' and doc.customer_po is distinct from asked ->> 'customer_po'
     and ((doc.ink_id = ink.ink_id) is not true or asked -> 'unheard' @> jsonb_build_array(doc.customer_po)) then
     update rn_invoices set customer_po = asked ->> 'customer_po' where id = doc.id;
@@ -19,9 +22,9 @@ begin
   step := 'ink';
   inked := doc.signature is not null or doc.signed_on_paper;
   has_landed := inked and doc.ink_id = ink.ink_id;
-  -- What was signed last stands.
+  -- A signature that was given without signal replaces an earlier one.
   makes_way := inked and doc.status <> 'void' and case when was_held then doc.signed_at < ink.signed_at
-    -- An answer was lost, and by now somebody has drawn, written or paid otherwise.
+    -- With signal, only the very same signature is replaced: its answer was lost, and since then somebody has drawn, written or paid otherwise.
     else doc.ink_id = ink.ink_id and (
       (doc.signature, doc.signed_on_paper, doc.received_by, doc.paid_by)
         is distinct from (ink.signature, coalesce(ink.signed_on_paper, false), ink.received_by, ink.paid_by)
@@ -34,7 +37,8 @@ begin
     inked := false;
   end if;
 
-  -- Before the ink, which fixes it. What has landed before may have been handed back since.
+  -- The payment comes before the signature, after which it couldn't change. If held paper has landed before, with this signature, its money may have
+  -- been given back since, so it isn't recorded again.
   step := 'payment';
   if paid.id is not null and (was_held and has_landed) is not true then
     recorded := private.take_payment(doc, paid, was_held, makes_way is true);
@@ -55,7 +59,7 @@ begin
     if asked ? 'notes' and doc.notes is distinct from asked ->> 'notes' then
       update rn_invoices set notes = asked ->> 'notes' where id = doc.id;
     end if;
-    -- By itself: the van's stock moves on exactly this.
+    -- This change of status has a statement of its own, because the goods come off the van's stock by it.
     update rn_invoices set status = 'issued' where id = doc.id and status = 'draft';
     update rn_invoices set status = 'signed', delivered_at = handover.delivered_at, delivered_by = handover.delivered_by,
       doc_date = coalesce(handover.doc_date, doc_date), week_ending = coalesce(handover.week_ending, week_ending)

@@ -1,5 +1,6 @@
--- Writes a special order as two where only some of it `goes` on. The rest lies where it lay, on no ticket and no paper,
--- with all that was decided of it. Answers its id.
+-- Splits a special order of which only some units go on, for instance onto a van. The order keeps the `goes` units that do. The rest becomes an order
+-- of its own: approved like the first and lying in the same place, but on no load ticket and no document. Answers the new order's id, or null if
+-- there is no rest.
 create or replace function private.split_special_order(special uuid, goes numeric) returns uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

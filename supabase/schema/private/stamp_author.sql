@@ -1,4 +1,4 @@
--- Trigger for notices and notes: whoever wrote one first is its author and stays it, whatever is sent.
+-- Trigger for notices and notes in the calendar. Whoever adds a row is its author, and stays it whatever pages send later.
 create or replace function private.stamp_author() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,3 +1,4 @@
+-- Trigger for documents: gives a new one its number, and notes when a document was signed, sent to the warehouse, handed over or voided.
 create or replace function private.stamp_invoice() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -5,12 +6,14 @@ declare
 begin
   if tg_op = 'INSERT' then
     if current_setting('fieldhand.numbers', true) = 'last' then
+      -- The document has its id here until `private.number_paper` gives it a number, at the end of the request.
       new.document_no := new.id;
     else
-      -- The call before the number, as whoever raises all of its paper takes them.
+      -- The call is locked before the number, as in `rn_paper_raise`. In another order, two requests could wait for each other.
       perform from rn_visits where id = new.visit_id for no key update;
       perform private.await_number(new.distributor_id);
-      -- Only now is it certain that the id is new, and no number is spent on one that is not.
+      -- While this was waiting, the same document may have been saved by an earlier try. It's then refused by its primary key, and no number is spent
+      -- on it.
       perform from rn_invoices where id = new.id for key share;
       if found then return new; end if;
       new.document_no := private.next_number(new.distributor_id);

@@ -1,4 +1,6 @@
--- Who signed, and the clock beside each signature. What the seed brings stands.
+-- Writes down who has signed a stock document, and when, by the database's clock. Documents that are written without a login, such as the
+-- demonstration's, keep the signatures that they bring.
+-- A load is on the van as soon as it's verified, unless the distributor wants the rep to receive it.
 create or replace function private.stamp_stock_doc() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -6,7 +8,7 @@ begin
   if auth.uid() is not null then
     new.sent_by := case when new.sent_at is not distinct from old.sent_at then old.sent_by else auth.uid() end;
     new.received_by := case when new.received_at is not distinct from old.received_at then old.received_by else auth.uid() end;
-    -- Counts are held against these moments, and a device's clock may be hours behind.
+    -- These times are compared with those of counts, and a device's clock may be hours behind.
     if new.sent_at is distinct from old.sent_at then new.sent_at := clock_timestamp(); end if;
     if new.received_at is distinct from old.received_at then new.received_at := clock_timestamp(); end if;
     new.pulled_at := case when new.pulled_by is not distinct from old.pulled_by then old.pulled_at else now() end;
@@ -25,8 +27,9 @@ begin
     new.status := 'posted';
     new.posted_at := now();
   end if;
-  -- What was sold since the last load is told by its clock: one that runs ahead would hide all of it.
+  -- The time of the last load tells which sales came after it. If a device's clock runs ahead, a time in the future would hide all of them.
   new.posted_at := case when new.status = 'posted' then least(new.posted_at, now()) end;
+  -- `seen` was only sent to be compared (`private.guard_stock_doc`), and isn't stored.
   new.seen := null;
   return new;
 end $$;

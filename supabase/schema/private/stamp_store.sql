@@ -1,4 +1,5 @@
--- Trigger that writes down where the row's store stands: `territory_id` and, on tables that have it, `account_name`.
+-- Trigger that notes the territory and the name of a new row's store, as far as the table has the columns `territory_id` and `account_name`. It
+-- refuses a store of another distributor.
 create or replace function private.stamp_store() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

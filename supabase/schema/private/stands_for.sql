@@ -1,4 +1,5 @@
--- Whoever approves reads which goods it is for, however their line is written.
+-- The part number that a request shows for a line of the shelf. It's the line's own number, unless that doesn't lead to the line's product. Then it's
+-- the product's number, so that the approver knows which goods the request is for.
 create or replace function private.stands_for(line rn_account_products) returns text
 language sql stable security definer set search_path = public, pg_temp as $$
   select coalesce((

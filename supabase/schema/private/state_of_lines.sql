@@ -1,6 +1,9 @@
--- `open`: every line may change; `pulled`: somebody else has staged the goods; `issued`: the goods have left, and stay as they are when the ink is
--- cleared; `closed`: nothing changes. The lock makes a signature, a pull or an issue wait for the line that is being written, and the line for
--- them.
+-- What may still change on the lines of a document:
+--   open    everything
+--   pulled  somebody else has pulled the goods: notes and serial numbers. The warehouse can also lower quantities
+--   issued  the goods have left: notes and serial numbers, even after the signature was cleared
+--   closed  nothing
+-- The document is locked. So a signature, a pull or an issue waits for the line that is being written, and the line for them.
 create or replace function private.state_of_lines(document uuid) returns text
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,5 @@
--- What the paper of a call says of it: complete once all that stands is signed and nothing is owed, null without any.
+-- The status that a call has by its paper: `complete` if all documents are signed and the call owes nothing, else `open`. Void documents don't count.
+-- Null if the call has no others.
 create or replace function private.status_by_paper(call uuid) returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

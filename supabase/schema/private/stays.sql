@@ -1,4 +1,5 @@
--- Between which days what a store did is filed that stands on a territory's sheets.
+-- The stores whose work stands on the sheets of a territory (`place`), and from when to when: what is filed later than `after`, up to `until`. A
+-- store that has left the territory took along what wasn't turned in by then.
 create or replace function private.stays(place uuid) returns table (account_id uuid, after date, until date)
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as (

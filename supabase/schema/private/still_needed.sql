@@ -1,7 +1,10 @@
--- What somebody still needs of a store or a territory that is about to go, as pairs of a table and its number of rows. Requests count for as long
--- as they wait, special orders until their goods are on paper, ink on drafts and what an open call orders always, and void paper as long as a
--- turned-in sheet has counted it. What is a store's is no longer its territory's.
--- Of the paper for machines only what is signed: any other says nothing without them, and they count themselves.
+-- What somebody still needs of a store or a territory that is to be deleted: pairs of a table and its number of rows, such as
+-- `[["rn_special_orders", 2]]`. `link`: the column that names it, `account_id` or `territory_id`.
+-- Requests count while they wait, and special orders until they are billed, declined, revoked or turned down. At a store, three other things count:
+-- signed drafts (`signed_drafts`), open calls that order something (`open_orders`), and documents that a turned-in check-in sheet has counted as
+-- sold, though they are void or unsigned by now (`turned_in_sales`). At a territory, rows that also name a store don't count.
+-- Agreements and receipts for machines count only if they are signed. Others mean nothing without their machines, and machines count
+-- by themselves.
 create or replace function private.still_needed(link text, id uuid) returns jsonb language plpgsql stable as $$
 declare
   name text;

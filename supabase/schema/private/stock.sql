@@ -1,5 +1,7 @@
--- What each location holds, kept because a van's movements grow by tens of thousands a year. `name` is what all spellings of a part share, and
--- `last_moved` null where a count has only found the part as it was.
+-- How much of each part a place holds. Triggers keep this table up to date, because adding up all movements each time would take too long: a van gets
+-- tens of thousands a year.
+-- `name` is the same for all spellings of a part number. `last_moved` is null if counts have only found the part as it was. `known`: whether the part
+-- was ever counted or put there, and not only sold or returned.
 create table private.stock (
   location_id uuid not null references rn_stock_locations on delete cascade,
   part_no text not null,

@@ -1,4 +1,5 @@
--- What a place holds of a part; null where it doesn't have it on its books.
+-- How many units of a part the warehouse or a van has. Null if nobody knows, because the part was never counted or put there. `part`: as
+-- `private.part_of` answers it.
 create or replace function private.stock_of(place uuid, part text, distributor uuid) returns numeric
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

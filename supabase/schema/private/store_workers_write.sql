@@ -1,4 +1,5 @@
--- and what belongs to a store, by its `account_id`, is read and written by whoever works the store. Rows that outlive it are the admins' then.
+-- Adds a row rule to a table (`rows_of`) whose rows belong to stores, by their `account_id`: logins that may work at a store read and write its rows.
+-- `outlives`: whether rows stay when their store is deleted. Only admins read and write them then.
 create or replace procedure private.store_workers_write(rows_of regclass, outlives boolean default false) language plpgsql as $$
 declare
   ours text := 'distributor_id = (select private.my_distributor())';

@@ -1,5 +1,7 @@
--- Tables whose rows name a store (`account_id`) or a territory (`territory_id`), as long as they hang on no other row that does. Found by the
--- column, so that one of a later migration is found as well. Left out is what only the database writes, and what goes on without the name.
+-- The tables whose rows belong to a store or to a territory. `link`: the column that names it, `account_id` or `territory_id`. The tables are found
+-- by this column, so those of later migrations are found, too.
+-- Three kinds are left out: tables to which only the database adds rows; tables whose rows stay when the store or territory is deleted, and only lose
+-- its id; and tables whose rows are deleted with a row that names it, too, as a call's lines are with their call.
 create or replace function private.tables_naming(link text) returns setof text language sql stable as $$
   select c.relname::text
   from pg_class c join pg_attribute a on a.attrelid = c.oid and a.attname = link

@@ -1,4 +1,6 @@
--- What a store has taken back on the device may have landed unheard: it comes off here, with its money, unless the goods have changed hands since.
+-- Takes signatures off a call's documents, with the payments that were made with them. They were cleared on a device, but had landed before that, and
+-- the answer was lost. Once the goods have been handed over, the signature and its payment stay.
+-- `docs`: as `rn_paper_land` takes them. Their `cleared` names the signatures and payments.
 create or replace function private.take_back(call uuid, docs jsonb) returns void language plpgsql as $$
 declare
   taken jsonb := jsonb_path_query_array(docs, '$[*].cleared[*]');

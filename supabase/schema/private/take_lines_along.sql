@@ -1,4 +1,5 @@
--- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.
+-- If a call or a document is corrected to another store, its rows in another table follow. The arguments name that table, and its column with the id
+-- of the call or document.
 create or replace function private.take_lines_along() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

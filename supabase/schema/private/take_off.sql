@@ -1,4 +1,5 @@
--- Writes onto a call's lines what is off its order. Once it is merged it has one word for all of them of how far it has heard.
+-- Takes goods that the store has turned down off the lines of a call that is about to be merged. Until then, only `private.owed` leaves them out, by
+-- the call's `heard_until`. The merged call has lines of several calls, but only one `heard_until`.
 create or replace function private.take_off(call uuid) returns void language plpgsql as $$
 declare
   owed constant jsonb := (select jsonb_object_agg(line, qty) from (select line, sum(qty) as qty from private.owed(call) group by line) o);

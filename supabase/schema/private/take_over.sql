@@ -1,5 +1,6 @@
--- Writes onto a document what its call has to bill. Answers the changes, and prices that are others by now: paper
--- keeps the one that it was raised at.
+-- Rewrites the lines of a document to what its call has to bill. `wanted`: what `private.order_of` answers; only the lines for this kind of document
+-- count. Answers `changes`, the parts with another quantity than before, and `prices`, the parts that cost something else by now. A line keeps the
+-- price that it was made with.
 create or replace function private.take_over(document rn_invoices, wanted private.call_line[]) returns jsonb language plpgsql as $$
 declare
   answer jsonb;
@@ -15,13 +16,13 @@ begin
   ), pair as materialized (
     select * from own
     union all
-    -- Paper may name a line that a later save has replaced: then the same goods are the same line.
+    -- A document's line may name a line of the call that a later save has replaced. Then it belongs to the call's line for the same part.
     select nth, id
     from (select nth, part, row_number() over (partition by part order by nth) as of_part from line where nth not in (select nth from own)) l
     join (select id, part, row_number() over (partition by part order by sort) as of_part from there where id not in (select id from own)) t
       using (part, of_part)
   ), changed as (
-    -- Asked for anew: what an earlier pick was short of counts no more.
+    -- If another quantity is ordered now, it doesn't count any more that the warehouse had too little for the former one.
     update rn_invoice_lines l set visit_line_id = w.visit_line_id, note = w.note, qty = case when asks = w.qty then l.qty else w.qty end,
       qty_asked = case when asks = w.qty then l.qty_asked end, short_note = case when asks = w.qty then l.short_note end,
       unit_price = coalesce(l.unit_price, w.unit_price), unit_incentive = case when l.unit_price is null then w.unit_incentive else l.unit_incentive end

@@ -1,7 +1,8 @@
--- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already. Once
--- the goods have changed hands it is corrected, as long as its week is open, and no longer taken back.
--- Who signs without signal doesn't know what somebody else has taken for the same paper: that stays, and theirs comes on top.
--- `anew`: this signature takes the place of one that was written a moment ago, or without signal.
+-- Records what a store has handed over for a document (`paid`). Answers null, or the amount of a payment that the document had already and that stays
+-- in its place. After the handover of the goods, a payment can still be corrected while its week is open, but not be taken back.
+-- `was_held`: the document was signed without signal. Then nobody could know what somebody else had taken for the same document, so both payments
+-- count.
+-- `anew`: the signature replaces one that was on file. Then the payment can also be taken back.
 create or replace function private.take_payment(document rn_invoices, paid rn_payments, was_held boolean, anew boolean) returns numeric language plpgsql as $$
 declare
   stands rn_payments;
@@ -18,7 +19,7 @@ begin
     where paid.amount is not null;
   elsif document.status = 'void' or document.signature is not null or document.signed_on_paper
     or stands.invoice_id is distinct from document.id or stands.moved_from is not null then
-    -- It landed with its ink, and has perhaps moved on since.
+    -- This payment was recorded before, with its signature. It may belong to another document by now.
     return null;
   elsif was_held and private.is_turned_in(stands) and not private.is_admin() then
     return null;

@@ -1,6 +1,9 @@
--- A store that moves leaves what its territory has turned in, and takes the rest along: its new one may have turned these weeks in already.
--- From the first three days of a territory's first period, too: no sheet before that one has what is filed there.
--- Cash stays with whoever laid it out.
+-- When a store moves to another territory, what its old territory has turned in stays on that territory's check-in sheets. The store takes the rest
+-- along, onto open sheets: its new territory may have turned in the same weeks already.
+-- The store takes along what is filed under the first three days of its old territory's first period, too. Usually such days belong to
+-- the sheet of the week before, but here there is none.
+-- Cash that stands on a sheet of the old territory stays there, even while that sheet is open again: the rep who has handed it out gets it
+-- back there.
 create or replace function private.take_sheet_along() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -14,7 +17,7 @@ begin
   stays := coalesce(greatest(private.left_behind(new.id), private.periods_began(old.territory_id) - 1), '-infinity');
   filed := greatest(private.filed_until(private.left_behind(new.id)), stays) + 1;
   closed := private.closed_for(new.id);
-  -- The first period of a new territory has what comes along, too.
+  -- If the new territory has turned in nothing yet, its first period begins early enough to have what comes along.
   update territories set periods_began_on = stays + 1
   where id = new.territory_id and periods_began_on > stays + 1 and isfinite(stays) and private.closed_until(id) is null;
 

@@ -1,4 +1,5 @@
--- Nobody waits here: who finds a row in somebody else's hands takes another one, or begins it. Only their sum means something.
+-- Adds `by` to the number of a store's calls or documents. If another transaction has locked the row, this one takes another row or makes one, so
+-- that nobody waits. Only the sum of these rows is right.
 create or replace function private.tally(store uuid, of_kind text, in_status text, ordered boolean, by integer) returns void language plpgsql as $$
 begin
   update rn_account_tallies set n = n + by where id = (

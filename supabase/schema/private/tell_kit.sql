@@ -1,4 +1,5 @@
--- Of two who change its contents neither knows whether any will be left.
+-- A product is a kit (`is_kit`) as long as it contains parts. The database writes that: if two people change the contents at once, neither of their
+-- pages knows whether any are left.
 create or replace function private.tell_kit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,4 +1,6 @@
--- Whoever had saved a call before learns what a later save has met there. A page names those figures, and empties the column for who has read them.
+-- Tells the person who had saved a call that a later save has changed the same figures. The page writes these figures into `unread`. This trigger
+-- adds for whom they are (`to`) and who has changed them (`by`). Once they are read, the page writes null, which removes only those for its own
+-- login.
 create or replace function private.tell_who_saved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

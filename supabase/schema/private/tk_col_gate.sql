@@ -1,4 +1,5 @@
--- Whoever may not decide what a token is worth still builds the grid: its token columns take the value in force.
+-- People without the right to decide what a token is worth can still build the incentive grid: a new token column gets the value that holds now, and
+-- they can't change it.
 create or replace function private.tk_col_gate() returns trigger language plpgsql as $$
 begin
   if private.may('approve_spiff_change') then return new; end if;

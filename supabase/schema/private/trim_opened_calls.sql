@@ -1,5 +1,7 @@
--- A call that was opened for goods which came in orders no more of them than still wait: it would ask for them anew. One that somebody has worked on
--- since is theirs.
+-- Arrived special orders open a call by themselves (`private.open_calls`). When some of them are billed or turned down, this call may order only what
+-- still waits of their parts: otherwise it would request the rest again. If it then orders nothing, it is deleted. A call that somebody has saved
+-- since stays as it is.
+-- `parts`: as `private.part_of` names them. `besides`: a call to leave alone, because its own paper bills the goods.
 create or replace function private.trim_opened_calls(store uuid, parts text[], besides uuid default null) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,4 +1,4 @@
--- A special order whose line is gone rides on no ticket any more.
+-- When a line with a special order is deleted from a load, the special order is on no load any more.
 create or replace function private.unload_special_order() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,4 @@
--- Lines of a load that somebody who has seen it so does not know, or not like that.
+-- The lines of a load that are missing in `seen`, or have other quantities there. `seen`: the lines as somebody has them on the screen.
 create or replace function private.unseen_lines(load uuid, seen jsonb) returns setof rn_stock_doc_lines language sql stable as $$
   select l.* from rn_stock_doc_lines l
   where stock_doc_id = load and not exists (

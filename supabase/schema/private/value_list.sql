@@ -1,5 +1,5 @@
--- A part that isn't on a store's shelf costs what the store's list says. What is thrown away is worth that, too: by the account's own list, else by
--- the one that most stores of the territory have.
+-- The price list for parts that aren't on a store's shelf: the store's own. A throw-away account without a list gets the one that most stores of its
+-- territory have, because what is written off needs a value, too.
 create or replace function private.value_list(store uuid) returns uuid language plpgsql stable as $$
 begin
   return (

@@ -1,5 +1,5 @@
--- The territory whose van a seal is of, for as long as work may wait on a device. It serves paper that was made while its holder had that van: up to
--- the seal's own day, and later for as long as the van is theirs.
+-- The territory whose van a seal names; null if the seal doesn't count. It counts for 60 days: so long may paper wait on a device.
+-- `made`: when the paper was signed. If that was after the seal's own day, the seal only counts while its holder is still on that territory.
 create or replace function private.van_named(seal text, made timestamptz) returns uuid
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

@@ -1,4 +1,4 @@
--- Whether this very ink, as a device holds it, has been on the document and was taken off since.
+-- Whether a signature that a device still holds (`ink`) was on the document already, and has been cleared there since.
 create or replace function private.was_cleared(paper uuid, ink jsonb) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

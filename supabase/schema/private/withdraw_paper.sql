@@ -1,5 +1,5 @@
--- Paper that bills nothing any more stays on file, its money is offered to the next, and whoever raised it is told. What was made just now, without
--- a number yet, leaves no trace.
+-- Withdraws a document that bills nothing any more. It becomes void, so money that was taken for it waits for the store's next invoice. The person
+-- who made it is told, unless that is the person who is saving now. A document that has no number yet was made in this very request, and is deleted.
 create or replace function private.withdraw_paper(paper rn_invoices) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

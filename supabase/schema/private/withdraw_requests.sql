@@ -1,4 +1,4 @@
--- What a call orders no more it asks for no more, unless somebody has decided that already.
+-- Deletes a call's requests for special orders whose parts it doesn't order any more. Requests that somebody has decided stay.
 create or replace function private.withdraw_requests(call uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,4 +1,5 @@
--- The stores that a working login reaches, retired ones included. Those on no territory are the admins' alone.
+-- The stores at which the signed-in login may work, retired ones included: all stores of `private.worked_territories`. Stores on no territory are for
+-- admins only.
 create or replace function private.worked_accounts() returns setof uuid
 language plpgsql stable security definer parallel restricted rows 100 set search_path = public, pg_temp as $$
 declare

@@ -1,4 +1,5 @@
--- Those that it reaches: with `see_all_territories` every one.
+-- The territories at whose stores the signed-in login may work: the one that it is on and those that it oversees, or all if its role has the
+-- capability `see_all_territories`. Admins have all, too. Empty for logins that don't do a rep's work.
 create or replace function private.worked_territories() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 declare

@@ -1,3 +1,4 @@
+-- Whether the caller works all stores of a group.
 create or replace function private.works_group(id uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

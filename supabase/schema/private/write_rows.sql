@@ -1,10 +1,11 @@
--- Writes rows as pages do: the columns that they bring, no others. `known_by`: of a row that these tell to be on file they are written anew.
+-- Inserts rows from JSON into a table. Only the columns that they name are written; the others get their defaults, as if a page had sent the rows.
+-- `known_by`: the columns of a unique key. A row that is on file under the same key is updated.
 create or replace function private.write_rows(into_table regclass, sent jsonb, known_by text default null) returns void language plpgsql as $$
 declare
   brought text[] := array(select distinct quote_ident(name) from jsonb_array_elements(sent) line, jsonb_object_keys(line) name);
 begin
   if brought = '{}' then return; end if;
-  -- What has waited on a device may name a product that was deleted meanwhile.
+  -- Rows that have waited on a device may name a product that was deleted meanwhile. They are written without it.
   if 'product_id' = any (brought) then
     sent := (
       select jsonb_agg(line || jsonb_build_object('product_id', (select id from rn_products where id = (line ->> 'product_id')::uuid)) order by nth)
