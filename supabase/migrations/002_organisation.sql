@@ -52,6 +52,7 @@ begin
   return (select distributor_id from private.me where is_admin);
 end $$;
 
+-- Whether the role of the signed-in login has a capability (`cap`), such as `invoice`. The roles `admin` and `super_admin` have all.
 create function rn_can(cap text) returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
@@ -247,8 +248,8 @@ begin
   return now() at time zone coalesce((select timezone from rn_distributor_settings where distributor_id = distributor), 'America/Denver');
 end $$;
 
--- The week under which the work of a day is booked, named by the date on which it ends. The two days after that still belong to it: if weeks end on
--- Fridays, the work of a Sunday is booked under the Friday before.
+-- The week under which the work of a day is filed, named by the date on which it ends. The two days after that still belong to it: if weeks end on
+-- Fridays, the work of a Sunday is filed under the Friday before.
 create function private.pay_week(day date, distributor uuid) returns date
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 declare
@@ -261,7 +262,7 @@ end $$;
 create function private.has_begun(week date, distributor uuid) returns boolean language sql stable as $$
   select week - 6 <= private.today(distributor) $$;
 
--- Refuses a week in a mistyped year: no page would show again what is booked there.
+-- Refuses a week in a mistyped year: no page would show again what is filed there.
 create function private.check_year(week date, distributor uuid) returns void language plpgsql as $$
 begin
   perform private.check((isfinite(week) and week > private.today(distributor) + 366) is not true,
@@ -479,6 +480,7 @@ end $$;
 create trigger rn_profiles_10_placing before update on profiles for each row
   when (private.from_page() and new.territory_id is distinct from old.territory_id) execute function private.guard_placing();
 
+-- The names of logins that were deleted. `rn_gone_names` answers them.
 create table private.gone_logins (
   id uuid primary key,
   distributor_id uuid not null references distributors on delete cascade,

@@ -159,7 +159,7 @@ end $$;
 create trigger rn_product_components_20_distributor before insert or update of parent_id, distributor_id on rn_product_components
   for each row execute function private.follow_kit();
 
--- A price sheet for each commercial arrangement.
+-- The distributor's price lists. A store pays by one of them (`price_list_id` in `rn_account_settings`).
 create table rn_price_lists (
   id uuid primary key default gen_random_uuid(),
   distributor_id uuid not null references distributors,

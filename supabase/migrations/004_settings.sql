@@ -190,7 +190,7 @@ create table rn_calendar_events (
   note text,
   from_date date not null,
   to_date date not null check (to_date >= from_date),
-  -- Null is every territory.
+  -- The territories whose calendars show the notice. Null for all.
   territory_ids uuid[] check (cardinality(territory_ids) > 0),
   repeat text check (repeat in ('weekly', 'biweekly', 'monthly')),
   repeat_until date check (repeat_until is null or repeat is not null),

@@ -34,7 +34,8 @@ create index on rn_account_products (distributor_id, private.part_name(null, par
 
 alter table rn_account_products enable row level security;
 call private.store_workers_write('rn_account_products');
--- A shelf line can't move to another store: a requested change of its incentives is approved for this one.
+-- A shelf line can't move to another store. A request to change its incentives goes by the line: approved after the move, it would change them at a
+-- store that it wasn't made for.
 create trigger rn_account_products_10_store before update of account_id on rn_account_products for each row
   when (private.from_page()) execute function private.keep_store('This part is on another store''s shelf.');
 
@@ -86,7 +87,7 @@ create trigger rn_sc_gate_new before insert on rn_account_products for each row
   when (private.from_page()) execute function private.keep_incentives();
 
 -- Gives the shelf lines with these part numbers the product that each number means now, because lines are priced by their product. If a number means
--- no product any more, its lines keep the one they have: that has only been renumbered.
+-- no product any more, its lines keep the product that they have, because that has only been renumbered.
 create function private.link_lines(distributor uuid, numbers text[]) returns void language plpgsql as $$
 begin
   with known as materialized (select w.part_no, p.id from unnest(numbers) w (part_no), private.product_of(w.part_no, distributor) p)
@@ -125,10 +126,12 @@ begin
       where distributor_id = distributor and private.part_name(null, part_no) = any (array(
         select private.part_name(null, written) from unnest(spelled) p, lateral (values (p.part_no), (p.part_short)) v (written)
         where p.distributor_id = distributor)));
+    -- `private.keep_lines` goes by the product that a line has. So it has to run before `private.link_lines`, which may give the line another one.
     if tg_op = 'INSERT' then perform private.keep_lines(distributor, numbers);
     elsif tg_op = 'UPDATE' then
       -- An import changes products and adds new ones in one statement, and this trigger is called for the changed ones first. Numbers that mean a new
-      -- product now are left for the second call, which begins with `private.keep_lines`.
+      -- product now are left for the second call, which begins with `private.keep_lines`. A product is new if this transaction has written it, and it
+      -- is not among the changed ones (`was`).
       numbers := array(
         select number from unnest(numbers) number where not exists (
           select from rn_products p where p.id in (select id from private.product_of(number, distributor))

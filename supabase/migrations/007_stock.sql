@@ -180,6 +180,11 @@ create function private.has_moved(doc uuid) returns boolean
 language sql stable security definer set search_path = public, pg_temp as $$
   select exists (select from rn_stock_moves where stock_doc_id = doc) $$;
 
+-- Guards what pages write to stock documents. Counts, receipts and documents about machines are posted as they are written, and never change. Loads
+-- and transfers begin as drafts, and then go from step to step (`private.guard_load`, `private.guard_transfer`). Nothing else on them can change,
+-- except for a load's notes. Stock orders are refused, because they have functions of their own.
+-- A document can be deleted as long as it has moved no stock, and a transfer only until it is sent. Once a load is pulled, only the warehouse can
+-- discard it, and only if the van has asked for that.
 create function private.guard_stock_doc() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
@@ -224,6 +229,7 @@ begin
       if old.discard_requested_by is not null and private.may('pull_bulk') then return old; end if;
       perform private.check(old.pulled_by is null or not covers, 'This load has been pulled, so only the warehouse can discard it.');
     end if;
+    -- If this answers null, nothing is deleted. That is no error, because pages notice that no row comes back.
     return case when case kind
       when 'load' then covers
       when 'transfer' then covers and old.sent_at is null
@@ -319,6 +325,8 @@ create policy seen on rn_stock_doc_lines
     and ((select private.is_admin()) or exists (select from rn_stock_docs d where d.id = stock_doc_id)))
   with check (distributor_id = (select private.my_distributor()));
 
+-- Guards what pages write to the lines of loads and transfers. Only the sending van writes those of a transfer, until it has signed. On a load, the
+-- van writes what it asks for and what it has received, and the warehouse what it has pulled. Once the load is received, its lines stay as they are.
 create function private.guard_stock_doc_line() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
@@ -342,6 +350,7 @@ begin
   perform private.check(doc.kind <> 'load' or doc.status = 'draft' and not private.has_moved(doc.id), 'This load has already been received.');
   perform private.check(doc.status <> 'void', 'This transfer was declined.');
   unsigned := doc.status = 'draft' and doc.sent_at is null;
+  -- If this answers null, nothing is deleted. That is no error, because pages count the rows that come back.
   if tg_op = 'DELETE' then return case when unsigned and covers then old end; end if;
   perform private.check(
     unsigned and (new.stock_doc_id = old.stock_doc_id) is not false and new.special_order_id is not distinct from old.special_order_id, no_more);

@@ -220,7 +220,8 @@ begin
     -- If the transfer was signed for in this transaction, its goods arrive just now. The transaction may have waited for a count of the van, which
     -- has not seen them yet.
     when doc.kind = 'transfer' then case when doc.received_at < now() then doc.received_at end
-    -- If a return is undone, or a machine deleted, the new movement has the time of the one that it takes back.
+    -- If a return is undone, or a machine deleted, the new movement has the time of the one that it takes back. The notes tell whether that is so:
+    -- `private.move_machines` writes them.
     when doc.kind = 'equipment' and doc.notes ~ '^(Return undone|Deleted) ' then (
       select occurred_at from rn_stock_moves
       where equipment_id = move.equipment_id and sign(qty) = -sign(move.qty) order by created_at desc, id desc limit 1)
@@ -307,7 +308,7 @@ create trigger rn_stock_docs_30_decline after update on rn_stock_docs
   for each row when (old.status = 'draft' and new.status = 'void') execute function private.bring_back();
 
 -- The counted rows of a count sheet, each with the stock of its part. Rows that were not counted are left out. `sheet` has rows with `part_no`,
--- `counted` and `seen`: the stock that the sheet has shown, by each spelling of the part number.
+-- `counted` and `seen`: the stock that the sheet has shown, by each spelling of the part number, such as `{"0012": 3, "12": 1}`.
 --   was   the stock that the sheet has shown, all spellings together
 --   held  what the place holds now. A spelling that is new since then belongs to the row of its product
 --   own   how much of `held` was moved by the document `doc`
@@ -542,6 +543,7 @@ begin
     where c.received > 0 and not exists (select from rn_stock_doc_lines where id = c.id);
   end if;
   if load.status = 'draft' then
+    -- With this, a trigger books the goods onto the van (`private.post_load`).
     update rn_stock_docs set status = 'posted' where id = load.id;
     perform private.check(found, 'This load can no longer be changed.');
   end if;
@@ -603,7 +605,7 @@ end $$;
 -- Posts a count: the place then holds what was counted there. Answers `hand`, what it holds now. If the stock of a counted part has changed since the
 -- sheet was opened, nothing is written, and `moved` answers which parts have changed, and by how much.
 -- `p_lines`: the rows of the count sheet, each with `part_no`, `counted` (null if it was not counted) and `seen`, the stock that the sheet has shown,
--- by each spelling of the part number.
+-- by each spelling of the part number, such as `{"0012": 3, "12": 1}`.
 create function rn_count_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
 language plpgsql as $$
 declare
@@ -723,6 +725,7 @@ create function rn_transfer_decline(p_id uuid) returns jsonb
 language plpgsql as $$
 begin
   perform private.hold();
+  -- If the goods had left already, a trigger makes sure that the sending van has them again (`private.bring_back`).
   update rn_stock_docs set status = 'void' where id = p_id and kind = 'transfer' and status = 'draft' and received_at is null;
   return rn_transfer(p_id);
 end $$;

@@ -53,6 +53,7 @@ call private.store_workers_write('rn_visits');
 create policy colleagues on rn_visits as restrictive
   with check (private.check(private.is_colleague(visited_by), 'That person does not belong to this distributor.'));
 
+-- Trigger for all that is written to a call: a save that comes too late changes nothing, and the status follows the call's paper.
 create function private.keep_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -178,6 +179,7 @@ create index on rn_visit_lines (distributor_id, lost_week) where lost_week is no
 alter table rn_visit_lines enable row level security;
 call private.store_workers_write('rn_visit_lines');
 
+-- Trigger for lines of calls: fills in the store and, on open calls, a missing product, and decides in which week a lost sale counts.
 create function private.keep_visit_line() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -281,8 +283,10 @@ begin
   return jsonb_build_object('visit', call, 'newer', null);
 end $$;
 
--- Lets only one transaction at a time save a call, or make or sign its paper. The first lock also holds for a call that is not on file yet. Documents
--- are locked before the call itself, as single requests do it. In another order, two of them could wait for each other.
+-- Lets only one transaction at a time save a call, or make or sign its paper. The first lock also holds for a call that is not on file yet. Then the
+-- lines and documents of the call are locked. Its own row is locked only later, by the functions that write it (`private.save_call`,
+-- `private.settle_call`). A request that changes a single line or document takes the same order. In another one, two requests could wait for each
+-- other.
 create function private.lock_call(call uuid) returns void language plpgsql as $$
 begin
   perform pg_advisory_xact_lock(hashtextextended(call::text, 0));

@@ -97,8 +97,9 @@ create table private.cleared_ink (
 );
 create index on private.cleared_ink (paper_id);
 
--- The points of a signature, unpacked from the PNG that the application's own pad makes. The pad packs them with DEFLATE's fixed codes, and shortens
--- only runs of the same byte. Null for an image that was made in any other way.
+-- The points of a signature, unpacked from the PNG that the application's own pad makes. Signatures are compared by their points (`private.drawn`),
+-- because the same drawing can be packed into different files. The pad packs them with DEFLATE's fixed codes, and shortens only runs of the same
+-- byte. Null for an image that was made in any other way.
 create function private.points(image text) returns bytea language plpgsql immutable strict as $$
 declare
   file constant bytea := case when image ~ '^data:image/png;base64,([A-Za-z0-9+/]{4})+([A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$'
@@ -148,6 +149,7 @@ begin
     and not exists (select from generate_series(0, 299) line where get_byte(points, line * 261) <> 0) then points end;
 end $$;
 
+-- A hash of a signature: of its points or, if the application's own pad hasn't made the image, of the whole image.
 create function private.drawn(image text) returns text language plpgsql immutable strict as $$
 begin
   return md5(coalesce(private.points(image), convert_to(image, 'UTF8')));
@@ -257,6 +259,8 @@ begin
   perform private.check(visit.account_id = store, 'That visit belongs to another store.');
 end $$;
 
+-- Guards new documents that pages write. They begin as drafts, or go to the warehouse at once (`ordered`), which a credit memo can't. Signatures and
+-- whatever else comes later are left out here, even if the page sends them: they are written as changes (`private.guard_invoice`).
 create function private.guard_new_invoice() returns trigger language plpgsql as $$
 begin
   -- A document that is on file already is left to the primary key, whose error tells the page that its first try was saved. The lock keeps the row
@@ -311,6 +315,7 @@ begin
     concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears));
 end $$;
 
+-- Whether the lines of a document are still as somebody has `seen` them, by part and quantity.
 create function private.lines_stand(document uuid, seen jsonb) returns boolean
 language sql security definer set search_path = public, pg_temp as $$
   with stands as (
@@ -334,9 +339,9 @@ begin
   return greatest(private.closed_until((select territory_id from accounts where id = store)), private.left_behind(store));
 end $$;
 
--- The week in which something of a store is booked, such as a sale or a payment: the given week or, if that is turned in already, the next open one.
--- Otherwise it would be on no check-in sheet. A sheet also has what is filed up to three days after its week, because the weeks may have ended on
--- another weekday then.
+-- The week under which something of a store is filed, such as a sale or a payment: the given week or, if that is turned in already, the next open
+-- one. Otherwise it would stand on no check-in sheet. A sheet also has what is filed up to three days after its week, because the weeks may have
+-- ended on another weekday then.
 create function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

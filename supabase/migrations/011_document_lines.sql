@@ -52,6 +52,8 @@ begin
   return exists (select from rn_invoices where id = document and ordered_at is not null);
 end $$;
 
+-- Adds a row rule to a table with the amounts of documents (`rows_of`). People read those of the stores that they reach, and a store's login only
+-- those of signed documents. Drivers and warehouse people read those of deliveries, if they may see prices.
 create procedure private.read_with_prices(rows_of regclass) language plpgsql as $$
 begin
   execute format($rule$
@@ -146,6 +148,7 @@ create trigger rn_invoice_lines_20_store before insert on rn_invoice_lines for e
 create trigger rn_invoices_40_lines after update of account_id on rn_invoices for each row
   when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_invoice_lines', 'invoice_id');
 
+-- Trigger that decides anew which special orders a document bills when its lines change (`private.carry_special_orders`).
 create function private.carry_on_lines() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -318,6 +321,7 @@ create function private.is_paper_of(store uuid, document uuid) returns boolean
 language sql security definer set search_path = public, pg_temp as $$
   select exists (select from rn_invoices where id = document and account_id = store for key share) $$;
 
+-- Guards new payments that pages write, and decides on which check-in sheet they stand.
 create function private.guard_new_payment() returns trigger language plpgsql as $$
 begin
   -- A payment that is on file already is left to the primary key, whose error tells the page that its first try was saved.

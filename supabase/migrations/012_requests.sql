@@ -1,7 +1,8 @@
 -- Requests, which wait for somebody's decision: special orders and days off in this file, changes of what is on file in the next one.
 -- All kinds are requested, decided, taken back and withdrawn in the same way. The functions for that come first.
 
--- The columns that all tables of requests have. Each of these tables is made with `like private.request`.
+-- The columns that all tables of requests have. Each of these tables is made with `like private.request`. Only `private.request_stamp` writes
+-- `status`: it follows from the times.
 create table private.request (
   id uuid primary key default gen_random_uuid(),
   status text not null default 'requested' check (status in ('requested', 'approved', 'declined', 'fulfilled', 'revoked')),

@@ -65,12 +65,17 @@ begin
     private.figure_kept('tech', stands.new_tech, stands.old_tech, read.old_tech),
     private.figure_kept('alt', stands.new_alt, stands.old_alt, read.old_alt));
 end $$;
+
+-- Trigger for requests for other incentives that are made or corrected: writes the present incentives into them as the old ones.
 create function private.spiff_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   select private.stands_for(l) into new.part_no from rn_account_products l where id = new.account_product_id and account_id = new.account_id;
   perform private.check(found, 'That part is not on this store''s shelf.');
   return private.as_it_stands(new);
 end $$;
+
+-- Trigger that gives a shelf line the requested incentives once they are approved. If the approval is taken back, the line gets the old ones again,
+-- except for those that somebody has changed since: these stay, and `kept` names them.
 create function private.spiff_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   line rn_account_products;
@@ -160,6 +165,8 @@ create function private.set_since(read rn_token_changes, stands rn_token_changes
 begin
   return btrim(private.figure_kept('', stands.new_value, stands.old_value, read.old_value));
 end $$;
+
+-- Trigger for requests for another token value that are made or corrected: writes the present value into them as the old one.
 create function private.token_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   return private.as_it_stands(new);
@@ -195,6 +202,9 @@ begin
   update rn_account_spiff_columns set rate = coalesce(worth, common, rate)
   where account_id = store.id and kind = 'token' and colour = any (colours);
 end $$;
+
+-- Trigger that sets the requested value of a token once it is approved. If the approval is taken back, the old value counts again. If somebody has
+-- set yet another one since, that stays, and `kept` names it.
 create function private.token_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   stands numeric;
@@ -237,6 +247,7 @@ begin
     return 'changed';
   end if;
   if ask.new_value = p_value and ask.requested_by <> auth.uid() then
+    -- With the approval, a trigger sets the value (`private.token_change_effect`).
     update rn_token_changes
     set approved_at = now(), old_value = private.token_value(distributor_id, account_id, colour) where id = ask.id;
     return 'approved';
@@ -277,10 +288,15 @@ begin
   return case when coalesce(stands.old_terms, '') not in (coalesce(read.old_terms, ''), stands.new_terms)
     then coalesce(private.joined('', read.old_terms), '(none)') end;
 end $$;
+
+-- Trigger for requests for other terms of payment that are made or corrected: writes the present terms into them as the old ones.
 create function private.term_change_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   return private.as_it_stands(new);
 end $$;
+
+-- Trigger that gives a store the requested terms of payment once they are approved. If the approval is taken back, the store gets the old ones again.
+-- If somebody has set yet others since, those stay, and `kept` names them.
 create function private.term_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   stands text;
@@ -336,8 +352,8 @@ end $$;
 create trigger rn_account_requests_15_approval before update on rn_account_requests
   for each row when (new.approved_at is distinct from old.approved_at) execute function private.account_request_approval();
 
--- A new store gets the id of its request. So a request with the id of an existing store is refused. If the request itself is on file already, it was
--- sent again, and is left to its primary key.
+-- A new store gets the id of its request. So a request with the id of an existing store is refused. If the request itself is on file already, it is
+-- left to the primary key, whose error tells the page that its first try was saved.
 create function private.account_request_id() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.check(not exists (select from accounts where id = new.id) or exists (select from rn_account_requests where id = new.id),
@@ -403,6 +419,8 @@ create table rn_login_requests (
   login_user_id uuid
 );
 create index on rn_login_requests (account_id, status);
+
+-- The page finds the name of this index in an error, and then says that a login for this e-mail address waits already.
 create unique index rn_login_requests_one_open on rn_login_requests (account_id, email) where status = 'requested';
 
 call private.request_table('rn_login_requests', 'store', 'approve_login_request', brought => '{login_user_id}',
@@ -430,7 +448,7 @@ create trigger rn_login_requests_15_approval before update on rn_login_requests
 create function private.money(amount numeric) returns text language sql immutable parallel safe as $$
   select coalesce(case when amount < 0 then '-' else '' end || '$' || to_char(abs(amount), 'FM999999990.00'), '—') $$;
 
--- "advisor $2.00 → $2.50", nothing when it stays.
+-- A change of a figure in words, such as "advisor $2.00 → $2.50". Null if the figure stays as it is.
 create function private.figure_change(label text, was numeric, becomes numeric) returns text language sql immutable parallel safe as $$
   select case when was is distinct from becomes then label || ' ' || private.money(was) || ' → ' || private.money(becomes) end $$;
 
@@ -440,7 +458,7 @@ create function private.figure_kept(label text, was numeric, became numeric, sta
 language sql immutable parallel safe as $$
   select case when was is distinct from became and stands is distinct from became then label || ' ' || private.money(stands) end $$;
 
--- The pieces that say something, joined; null when none does.
+-- Joins those of the pieces that are not blank. Null if all are.
 create function private.joined(separator text, variadic pieces text[]) returns text language sql immutable parallel safe as $$
   select string_agg(btrim(piece), separator order by place) from unnest(pieces) with ordinality p (piece, place) where piece ~ '\S' $$;
 

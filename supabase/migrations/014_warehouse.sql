@@ -377,6 +377,7 @@ end $$;
 create trigger rn_stock_docs_31_specials after update on rn_stock_docs
   for each row when (new.kind = 'transfer' and new.status = 'posted' and old.status = 'draft') execute function private.hand_special_orders_on();
 
+-- Whether a special order is on a load ticket that its van hasn't received yet.
 create function private.rides(special uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -407,6 +408,7 @@ begin
   from riding r left join rn_products p on p.id::text = private.part_of(r.product_id, r.part_no, r.distributor_id);
 end $$;
 
+-- Trigger for a new load ticket: puts the special orders onto it that wait in the warehouse for this van.
 create function private.load_what_waits() returns trigger language plpgsql as $$
 begin
   perform private.load_special_orders(new);
@@ -508,10 +510,13 @@ begin
     where distributor_id = distributor and status = 'approved' and stock_order_id is null order by requested_at, id for update
   loop
     continue when special.qty > private.free_stock(warehouse, private.part_of(special.product_id, special.part_no, distributor), distributor);
+    -- With this time, a trigger sets the status to `fulfilled` (`private.request_stamp`).
     update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid() where id = special.id;
     perform private.send_special_order(special.id);
   end loop;
 end $$;
+
+-- Trigger for approved special orders: fills them from the warehouse's stock, if that has enough.
 create function private.fill_approved() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform private.fill_from_shelf(new.distributor_id);
@@ -690,6 +695,7 @@ begin
       continue;
     end if;
     arrived := arrived || jsonb_build_object(special.part, (arrived ->> special.part)::numeric - special.qty);
+    -- With this time, a trigger sets the status to `fulfilled` (`private.request_stamp`).
     update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid() where id = special.id;
     why := private.send_special_order(special.id);
     if why is null then loaded := loaded || said; else skipped := skipped || (said || jsonb_build_object('why', why)); end if;

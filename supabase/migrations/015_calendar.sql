@@ -40,6 +40,7 @@ create policy own_stores on rn_planned_calls as restrictive for insert with chec
   territory_id = any ((select private.worked_territories())::uuid[]) and account_id in (select * from private.worked_accounts()),
   'This calendar is outside your reach.'));
 
+-- Guards what pages write to planned calls. People can plan calls only at stores where they may work. A planned call stays with its store.
 create function private.guard_planned_call() returns trigger language plpgsql as $$
 begin
   -- If the store is just being moved, this waits, and then takes the new territory. The move takes along only calls that were planned before it.

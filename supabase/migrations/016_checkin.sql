@@ -132,7 +132,8 @@ create policy writes on rn_week_checkin_items
       select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.worked_territories())::uuid[])),
     'This territory''s sheet is not yours to fill in.'));
 
--- Refuses to change the receipts of a check-in sheet if a later sheet has claimed them. Waits while either sheet is being turned in.
+-- Refuses to change the receipts of a check-in sheet if a later sheet has claimed them. Waits while the sheet is being turned in, by itself or
+-- together with a later one.
 create function private.keep_claimed_item() returns trigger language plpgsql as $$
 declare
   sheet rn_week_checkins;
@@ -155,12 +156,16 @@ create table private.left_territories (
 );
 create index on private.left_territories (territory_id, until);
 
+-- The last week that a territory had turned in when the store left it; null if there is no such week. The store's work up to that week stands on
+-- sheets of territories that it has left.
 create function private.left_behind(store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   return (select max(until) from private.left_territories where account_id = store);
 end $$;
 
+-- Which stores have left which territories, as far as the territory had turned in `day` or a later week by then. Only logins that do a rep's work get
+-- an answer.
 create function private.left_since(day date) returns setof private.left_territories
 language sql stable security definer set search_path = public, pg_temp as $$
   select l.* from private.left_territories l join accounts a on a.id = account_id
@@ -175,9 +180,9 @@ begin
                   (select territory_id from accounts where id = store));
 end $$;
 
--- Whether a store's week is turned in: whether the territory on whose check-in sheet it stands (`private.sheet_of`) has turned in this week or a
--- later one. A sheet also has what is filed up to three days after its week. False for anything older than the territory's first sheet, because that
--- stands on none.
+-- Whether a store's week is turned in, or "told" to the office: whether the territory on whose check-in sheet it stands (`private.sheet_of`) has
+-- turned in this week or a later one. A sheet also has what is filed up to three days after its week. False for anything older than the territory's
+-- first sheet, because that stands on none.
 create function private.is_told(week date, store uuid) returns boolean language plpgsql as $$
 declare
   place constant uuid := private.sheet_of(store, week);
@@ -198,6 +203,7 @@ from (
   union all
   select *, off_week, -1 from rn_invoices where off_week > coalesce(claim_week, week_ending)) d;
 
+-- Only for pages that were opened on 1.0.0 and not loaded again since.
 create view rn_sheet_lines with (security_invoker = true) as
 select l.id, invoice_id, d.account_id, week_ending, part_no, description, product_id, qty * times as qty, net_amount * times as net_amount,
        incentive_amount * times as incentive_amount, amount * times as amount
@@ -208,7 +214,8 @@ from rn_sheet_documents d join rn_invoice_lines l on l.invoice_id = d.id;
 create view rn_sheet_payments with (security_invoker = true) as
 select p.*, i.document_no, p.invoice_id is not null and i.id is null as is_gone from rn_payments p left join rn_invoices i on i.id = p.invoice_id;
 
--- Payments that were made in an earlier week than the one on whose check-in sheet their document stands (`sheet_week`).
+-- Payments that were made in an earlier week than the one on whose check-in sheet their document stands (`sheet_week`). Only for pages that were
+-- opened on 1.0.0 and not loaded again since.
 create view rn_sheet_prepaid with (security_invoker = true) as
 select p.*, d.week_ending as sheet_week from rn_sheet_documents d join rn_payments p on p.invoice_id = d.id where p.week_ending < d.week_ending;
 
@@ -268,6 +275,8 @@ begin
       'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
       'machines', (select coalesce(json_agg(machine), '[]') from machine)));
 end $$;
+
+-- Only for pages that were opened on 1.0.0 and not loaded again since.
 create function rn_checkin_period(p_from date, p_to date, p_since date, p_end date) returns json language plpgsql stable as $$
 begin
   return private.checkin_period(p_from, p_to, p_since, p_end);

@@ -289,6 +289,7 @@ declare
   cash numeric;
 begin
   perform private.hold_weeks(p_sheet);
+  -- With this, a trigger has the sheet claim its payouts and expenses (`private.claim_cash`). The sums below are those of what it has claimed.
   update rn_week_checkins set submitted_at = now(), submitted_by = auth.uid(), updated_at = now()
   where id = p_sheet and submitted_at is null returning * into sheet;
   if not found then
@@ -310,6 +311,7 @@ end $$;
 create function rn_sheet_reopen(p_sheet uuid, p_seen timestamptz) returns void language plpgsql as $$
 begin
   perform private.hold_weeks(p_sheet);
+  -- With this, a trigger has the sheet let go of what it has claimed (`private.claim_cash`).
   update rn_week_checkins set submitted_at = null, submitted_by = null, updated_at = now() where id = p_sheet and submitted_at = p_seen;
 end $$;
 
@@ -385,6 +387,7 @@ create table rn_account_spiff_columns (
   rate numeric not null default 0,
   kind text not null default 'incentive' check (kind in ('incentive', 'token', 'cap')),
   colour text check (colour in ('black', 'orange', 'red', 'blue')),
+  -- The pot that pays: `Spiff` or, for OEM money, the name of a manufacturer. `rn_spiff_pot` and pages tell the two pots apart by the word `Spiff`.
   payout_type text not null default 'Spiff',
   label text,
   locked boolean not null default false,

@@ -40,8 +40,8 @@ create table rn_equipment_agreements (
   customer_no text,
   jurisdiction text not null,
   agreement_date date not null,
-  -- The day that decides on which check-in sheet the agreement is: at first `agreement_date` or, if that was turned in already, the first day that
-  -- wasn't.
+  -- The day that decides on which check-in sheet the agreement stands: at first `agreement_date` or, if that was turned in already, the first day
+  -- that wasn't.
   sheet_date date not null,
   terms_id uuid references rn_equipment_terms on delete set null,
   terms_title text not null,
@@ -148,6 +148,8 @@ begin
   end if;
   return new;
 end $$;
+
+-- New agreements and receipts for machines are unsigned: `rn_equipment_sign` signs them.
 create function private.guard_new_paper() returns trigger language plpgsql as $$
 begin
   perform private.check(new.signature is null and not new.signed_on_paper and new.signed_at is null and new.status <> 'signed',
@@ -166,8 +168,8 @@ create trigger rn_equipment_ink_guard before update on rn_equipment_returns for 
   when (private.from_page()) execute function private.equipment_ink_guard();
 
 create trigger rn_equipment_agreements_20_stamp before insert on rn_equipment_agreements for each row execute function private.stamp_store();
--- Trigger that sets `sheet_date`, the day that decides on which check-in sheet an agreement on machines is. An agreement on a sheet that was turned
--- in stays there, even if its date is corrected afterwards.
+-- Trigger that sets `sheet_date`, the day that decides on which check-in sheet an agreement on machines stands. An agreement on a sheet that was
+-- turned in stays there, even if its date is corrected afterwards.
 create function private.date_on_sheet() returns trigger language plpgsql as $$
 declare
   closed constant date := private.closed_for(new.account_id);
@@ -266,6 +268,8 @@ create function private.keep_on_paper(machine rn_account_equipment) returns void
 language sql security definer set search_path = public, pg_temp as $$
   update rn_equipment_returns set undone = undone || to_jsonb(machine) where id = machine.return_id $$;
 
+-- Guards what pages write to a machine at a store. Its part number and its store never change. Once its agreement is signed or printed, only the
+-- columns in `free` can change. Once its receipt is, what that says about the machine stays, too.
 create function private.guard_machine() returns trigger language plpgsql as $$
 declare
   -- What can still change once a machine's agreement is signed or printed: its description, serial number and note, and how it comes back.
@@ -366,6 +370,8 @@ create function private.move_machines(act text, store text, machines uuid[], pla
   document uuid default gen_random_uuid())
 returns void language plpgsql as $$
 declare
+  -- How the document's notes begin. `private.happened_at`, `rn_equipment_place`, `rn_equipment_collect` and `rn_equipment_undo` recognise the
+  -- document by these words: if you change them, change them there, too.
   heading constant text := case act
     when 'place' then 'Placed at %s: ' when 'undo' then 'Return undone at %s: ' when 'collect' then 'Returned from %s: '
     when 'delete' then 'Deleted from %s — never placed: ' end;
@@ -547,10 +553,13 @@ begin
         document => case when exists (select from rn_stock_docs where id = p_machine) then gen_random_uuid() else p_machine end);
     exception when others then
       if not private.is_refusal(sqlstate) then raise; end if;
+      -- By `detail`, the page says that the stock could not be put back.
       raise exception using errcode = sqlstate, message = sqlerrm, detail = 'stock';
     end;
   end if;
   delete from rn_account_equipment where id = p_machine;
+  -- If nothing was deleted, an earlier try may have deleted the machine: then its movements no longer name it, and `net` is null. If they still do,
+  -- the row rules have kept this login from deleting it.
   perform private.check(found or coalesce(net, 0) >= 0, 'This login may not delete this machine.');
   return rn_equipment(p_account) || jsonb_build_object('changed', '{}'::uuid[], 'stock', (
     select coalesce(jsonb_agg(jsonb_build_object('kind', l.kind, 'name', l.name)), '[]')

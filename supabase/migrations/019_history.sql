@@ -1,6 +1,8 @@
 -- What dealers bought and sold in the years before this system, and what people add to it in reports: corrected prices, and groups of dealers.
 -- A tool with the service key fills `rn_history_months`, `rn_history_products` and `rn_history_visits`. Pages only read them.
 
+-- Adds a row rule to a table with the history of earlier years (`rows_of`). Admins and people with the capability `report_all_territories` read all
+-- rows, others those of their territories and stores.
 create procedure private.reports_read(rows_of regclass) language plpgsql as $$
 begin
   execute format($rule$
@@ -102,6 +104,7 @@ create table rn_history_loads (
 );
 alter table rn_history_loads enable row level security;
 
+-- Trigger that raises the version of a distributor's history (`rn_history_loads`), so that devices read the history again.
 create function private.history_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -222,7 +225,8 @@ create function private.is_purchase(document rn_invoices) returns boolean langua
 -- Adds up anew what a store bought in a year, month by month (`private.purchase_years`).
 create function private.keep_purchases(store uuid, in_year integer) returns void language plpgsql as $$
 declare
-  -- The day of the store's last call in the history. Most of those calls name a dealer only: `rn_history_months` tells which dealer is this store.
+  -- The day of the store's last call in the history of earlier years. What it bought until then is counted there, so documents count here from the
+  -- next day on. Most calls in the history name only a dealer: `rn_history_months` tells which dealer is this store.
   called date := (
     select max(visit_date) from (
       select max(visit_date) as visit_date from rn_history_visits where account_id = store
@@ -247,6 +251,7 @@ begin
   having sum(all_documents) > 0;
 end $$;
 
+-- Trigger that has a store's `private.purchase_years` added up anew when one of its purchases is made, changed or deleted.
 create function private.purchase_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -266,6 +271,7 @@ create trigger rn_invoices_70_purchase_update after update on rn_invoices for ea
 create trigger rn_invoices_70_purchase_delete after delete on rn_invoices for each row
   when (private.is_purchase(old)) execute function private.purchase_moved();
 
+-- Trigger that has a store's `private.purchase_years` added up anew when the cost of one of its purchases changes.
 create function private.purchase_priced() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -344,7 +350,7 @@ create table rn_history_price_adjust (
   unique nulls not distinct (distributor_id, territory_code, dealer_name, product_code, year)
 );
 
--- The dealers whose sales the caller reads.
+-- The dealers whose sales the caller may read, by the row rules of `rn_history_products`.
 create function private.dealers_read() returns table (territory_code text, dealer_name text) language sql stable as $$
   select distinct coalesce(territory_code, ''), dealer_name from rn_history_products $$;
 

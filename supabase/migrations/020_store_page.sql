@@ -126,9 +126,9 @@ alter table rn_line_prices enable row level security;
 create function private.lock_prices(store uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('prices ' || store, 0)) $$;
 
--- Notes in `rn_line_prices` how these lines are priced from today on, if that has changed. A line's first row also counts for all the time before,
--- and takes up whatever else is changed on the day that it was made. Call `private.lock_prices` first: a store's shelf and its settings can be saved
--- at the same moment, and the second save has to see what the first has written.
+-- Notes in `rn_line_prices` how these shelf lines are priced from today on, if that has changed. A line's first row also counts for all the time
+-- before, and takes up whatever else is changed on the day that it was made. Call `private.lock_prices` first: a store's shelf and its settings can
+-- be saved at the same moment, and the second save has to see what the first has written.
 create function private.keep_line_prices(lines uuid[]) returns void language plpgsql as $$
 declare
   line record;
@@ -178,6 +178,7 @@ create trigger rn_account_products_30_priced after insert on rn_account_products
 create trigger rn_account_products_31_priced after update on rn_account_products
   referencing old table as was new table as written for each statement execute function private.shelf_priced();
 
+-- Trigger for a store's labor rate, markup and price list: notes in `rn_line_prices` how the lines of its shelf are priced from today on.
 create function private.store_priced() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -256,6 +257,7 @@ begin
       edits := case when moved -> field = reps_figure then edits - field
         else edits || jsonb_build_object(field, jsonb_build_object('name', who, 'at', now(), 'from', reps_figure)) end;
     end loop;
+    -- Days before today are priced here. From today on, a trigger notes the new prices (`private.shelf_priced`).
     if day < today then
       perform private.lock_prices(store);
       insert into rn_line_prices

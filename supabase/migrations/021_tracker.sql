@@ -189,6 +189,8 @@ alter table rn_shelf_years enable row level security;
 create policy reads on rn_shelf_years for select using (distributor_id = (select private.my_distributor())
   and ((select private.reach()) = 'every store' or account_id in (select * from private.worked_accounts())));
 
+-- Adds up a store's `rn_shelf_years` anew for one year. What sold of a part is its first count, plus what was put on the shelf until its last count,
+-- less that last count.
 create function private.keep_shelf(store uuid, in_year integer) returns void language plpgsql as $$
 begin
   with line as (
@@ -210,6 +212,7 @@ begin
   where (kept.sold, kept.restocked) is distinct from (excluded.sold, excluded.restocked);
 end $$;
 
+-- Trigger that has a store's `rn_shelf_years` added up anew when the lines of its calls change.
 create function private.lines_counted() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

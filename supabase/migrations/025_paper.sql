@@ -42,6 +42,7 @@ end $$;
 create function private.lock_van(van uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('van ' || van, 0)) $$;
 
+-- Trigger for documents that take goods off a van: locks the van, so that people who do this at the same moment take turns.
 create function private.take_turns() returns trigger language plpgsql as $$
 begin
   perform private.lock_van(private.giving_van(new));
@@ -153,6 +154,7 @@ begin
     where own.id = store);
 end $$;
 
+-- Whether a store is a throw-away account that takes what is written off.
 create function private.is_thrown_away(store uuid) returns boolean language plpgsql stable as $$
 begin
   return exists (select from rn_account_settings where account_id = store and internal_kind = 'writeoff');
@@ -273,6 +275,7 @@ create trigger rn_special_orders_62_settle after update on rn_special_orders for
   when (old.status = 'requested' and old.qty <> new.qty or old.status <> new.status and new.status in ('declined', 'revoked'))
   execute function private.settle_request();
 
+-- A line that a call still has to bill or to request, as `private.order_of` answers it.
 create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
   qty numeric, unit_price numeric, unit_incentive numeric, note text);
@@ -589,7 +592,7 @@ declare
   number text;
   written text := answer;
 begin
-  -- Does what was left for the end of the transaction, so that others don't wait for that, too.
+  -- Adds up now what was left for the end of the transaction (`private.due_sums`), so that others don't wait for that, too.
   set constraints all immediate;
   for doc in
     select id, distributor_id
@@ -644,6 +647,7 @@ begin
     from jsonb_populate_recordset(null::rn_special_orders, p_requests) r));
 
   begin
+    -- New documents get their numbers at the end of the request (`private.number_paper`).
     perform set_config('fieldhand.numbers', 'last', true);
     for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
       select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'));
@@ -657,7 +661,8 @@ begin
       'followed', private.follow_call(p_visit, fixed));
   end;
   answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed));
-  -- `made` is also true for a document that had landed before. If it is signed by now, people were told then.
+  -- New paper may make the call's paper bill more than the call orders. If so, the people who made the documents that can't change any more are told.
+  -- `made` is also true for a document that had landed before. If that is signed by now, these people were told when it landed.
   if exists (select from jsonb_to_recordset(raised) as r (id uuid, made boolean) join rn_invoices using (id) where made and signed_at is null) then
     perform private.tell_others(array(
       select (d ->> 'id')::uuid from jsonb_array_elements(answer -> 'followed' -> 'docs') d where d -> 'says' <> '[]'));
@@ -675,6 +680,7 @@ begin
       order by made desc, case when made then array_position('{product,credit,oem}', kind) end, nth limit 1)));
 end $$;
 
+-- Saves a call and makes all of its paper. `private.raise_paper` explains the parameters and the answer.
 create function rn_paper_raise(p_visit uuid, p_docs jsonb default '[]', p_beside uuid[] default '{}', p_save jsonb default null,
   p_requests jsonb default '[]')
 returns jsonb language plpgsql as $$
@@ -934,6 +940,7 @@ declare
   signer text;
 begin
   perform private.enter_store(private.store_of(first));
+  -- This is the first lock of `private.lock_call`: it waits while somebody saves the call or makes its paper.
   perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
 
   -- Everybody locks documents in the order of their ids. Otherwise, two people could wait for each other.

@@ -18,8 +18,10 @@ language sql stable security definer set search_path = public, pg_temp as $$
   where territory_id = place $$;
 
 drop function private.checkin_period(date, date, date, date, uuid[]);
--- As before. `place`: only what stands on the sheets of this territory, with its lost sales, and the prices for its OEM slips. `kept`: goes into the
--- answer as it is, because adding it to the finished answer would take as long as reading the rest.
+-- As before. Turned-in sheets store this answer (`private.sheet_readings`). So it has to hold whatever a sheet shows: anything else would change
+-- after the sheet was turned in. `place`: only what stands on the sheets of this territory, with its lost sales, and the prices for its OEM slips.
+-- `kept`: the stored answers of sheets that were turned in for this period, by territory (`rn_checkin_all`). They go into this answer unchanged,
+-- because adding them to the finished answer would take as long as reading the rest.
 create function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
@@ -106,23 +108,27 @@ begin
       'machines', (select coalesce(json_agg(machine), '[]') from machine)));
 end $$;
 
+-- What stood on each check-in sheet when it was turned in (`private.reading_of`). The sheet is shown from here, so it doesn't change afterwards.
 create table private.sheet_readings (
   sheet_id uuid primary key references rn_week_checkins on delete cascade,
   reading jsonb not null
 );
 
--- The earliest `week_ending` under which something is filed that stands on a turned-in sheet. What is filed up to three days after the end of one
--- sheet stands on that one, so the sheet right after it begins three days later.
+-- The first `week_ending` under which something is filed that stands on this sheet. That is the first day that the sheet covers (`covers_since`) or,
+-- right after another sheet, three days later: what is filed up to three days after the end of a sheet still stands on that one
+-- (`private.filed_until`).
 create function private.filed_since(sheet rn_week_checkins) returns date language sql stable as $$
   select sheet.covers_since + case when exists (
     select from rn_week_checkins where territory_id = sheet.territory_id and week_ending = sheet.covers_since - 1) then 3 else 0 end $$;
 
+-- All that stands on a check-in sheet, as `private.checkin_period` answers it.
 create function private.reading_of(sheet rn_week_checkins) returns jsonb language plpgsql as $$
 begin
   return private.checkin_period(
     private.filed_since(sheet), sheet.week_ending + 3, sheet.covers_since, sheet.week_ending, sheet.territory_id);
 end $$;
 
+-- Trigger that stores what stands on a check-in sheet when it is turned in (`private.sheet_readings`), and deletes that when the sheet is reopened.
 create function private.keep_reading() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -340,8 +346,8 @@ begin
     - coalesce((select sum(exp_rings) from rn_week_checkins where territory_id = sheet.territory_id and claim_week = sheet.week_ending), 0);
 end $$;
 
--- Trigger that files a call on a check-in sheet: on that of its own week or, if this is turned in already, on the open one. Pages and held saves go
--- on naming the week that is turned in, so the call keeps the later week.
+-- Trigger that files a call under its own week or, if that is turned in already, under the open one. Pages and held saves go on naming the week that
+-- is turned in, so the call keeps the later week.
 create or replace function private.guard_call() returns trigger language plpgsql as $$
 declare
   open date;
@@ -399,6 +405,7 @@ create trigger rn_spiff_lines_10_store
   before insert or update of run_id, account_id, distributor_id, employee_id, claimed_on, claim_week, list_week on rn_spiff_lines
   for each row execute function private.spiff_line_store();
 
+-- When payouts are moved to another week, notes on which check-in sheet they stand after that (`claim_week`).
 create function private.run_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -408,7 +415,7 @@ end $$;
 create trigger rn_spiff_runs_30_moved after update of week_ending on rn_spiff_runs
   for each row when (private.from_page() and new.week_ending is distinct from old.week_ending) execute function private.run_moved();
 
--- As before. The database finds out by itself on which check-in sheet the payouts stand after that.
+-- As before. Triggers find out on which check-in sheet the payouts stand after that (`private.run_moved`, `private.spiff_line_store`).
 create or replace function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
 declare
   store constant uuid := (select account_id from rn_spiff_runs where id = p_run);

@@ -1,7 +1,7 @@
 -- A signature holds for what was shown when it was given, and money that somebody has taken stays as it was.
 set local check_function_bodies = off;
 
--- Whether a document bills just these goods at these prices, however its lines are written.
+-- Whether a document bills just these goods at these prices. How its lines are split or spelled doesn't matter.
 create function private.bills(document uuid, lines jsonb) returns boolean language plpgsql as $$
 begin
   return not exists (

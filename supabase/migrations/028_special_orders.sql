@@ -384,6 +384,7 @@ declare
 begin
   perform private.keep_store(store);
   perform private.work_store(store);
+  -- With this, a trigger puts the store's special orders in the warehouse onto a load ticket (`private.load_carried`).
   update rn_visits set carried_by_rep = true, status = 'open' where id = p_visit;
   perform private.check(found, 'Your login may not change this call.');
 end $$;

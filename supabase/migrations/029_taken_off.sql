@@ -81,6 +81,8 @@ begin
     others := others || (
       select coalesce(jsonb_agg(jsonb_build_object('key', sent -> 'key', 'field', field, 'stands', stands -> field)), '[]')
       from jsonb_object_keys(sent #> '{seen,0}') field
+      -- Somebody else has changed a field if it has neither the typed value nor one that the page knows of. An empty column is a JSON null here, so
+      -- `<>` compares it like any other value.
       where (sent ? 'gone' or stands -> field <> typed -> field) and not exists (
         select from jsonb_array_elements(seen) one
         where one -> field = stands -> field
@@ -160,6 +162,7 @@ begin
   select territory_id into place from accounts where id = private.standing_store(store) for share;
   -- While this waited, the store may have been deleted as the copy of another one: then the one that was kept is locked.
   if not found then select territory_id into place from accounts where id = private.standing_store(store) for share; end if;
+  -- The lock on a territory's weeks is called `cash`. Whoever changes the weeks, or deletes a product, takes it by the same name.
   perform pg_advisory_xact_lock_shared(hashtextextended('cash ' || coalesce(place, private.my_distributor()), 0));
 end $$;
 
@@ -172,6 +175,7 @@ begin
   return null;
 end $$;
 
+-- Whether there is no row with the id `one` in a table, not even one that the caller can't read. False if `one` is null.
 create function private.is_deleted(rows_of regclass, one uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin
@@ -194,7 +198,7 @@ begin
 end $$;
 
 -- Begins an act at a store like `private.enter_store`, and refuses logins that don't work this store, those of drivers for instance. A store that was
--- deleted as a copy is refused, too.
+-- deleted as a copy is refused, too, because the callers write rows of this very store.
 create or replace function private.work_store(store uuid) returns void language plpgsql as $$
 begin
   perform private.enter_store(store);
@@ -249,6 +253,7 @@ begin
     perform private.write_rows('rn_account_contacts', (
       select jsonb_agg(contact || jsonb_build_object('distributor_id', asked.distributor_id, 'account_id', p_id))
       from jsonb_array_elements(p_contacts) contact));
+    -- A trigger compares this `updated_at` with the one on file, and refuses if the request has changed since it was read (`private.request_guard`).
     update rn_account_requests set approved_at = now(), updated_at = p_seen, account_id = p_id, account_no = p_account_no
     where id = p_id returning * into asked;
     perform private.check(found, 'Your login may not decide about this request.');
@@ -292,7 +297,9 @@ begin
   select wanted.distributor_id, wanted.van, w.id, 'load', 'draft', auth.uid()
   from (select) one left join rn_stock_locations w on w.distributor_id = wanted.distributor_id and w.kind = 'warehouse' and w.active
   returning * into ticket;
-  -- The ticket's notes say how many lines it was made with.
+  -- A trigger has put the special orders that wait for this van onto the new ticket, this one among them (`private.load_what_waits`). The notes say
+  -- how many lines it was made with. `private.turndown_effect` and pages find the number by these words (`linesNoted` in `stock/load/open.ts`), so
+  -- the words have to stay.
   update rn_stock_docs set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = ticket.id) || ' lines requested'
   where id = ticket.id;
   return null;

@@ -14,7 +14,7 @@ begin
   new.signature_cleared_at := old.signature_cleared_at; new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
   new.claim_week := old.claim_week; new.off_week := old.off_week;
-  -- Without a week, the document would be on no check-in sheet:
+  -- Without a week, the document would stand on no check-in sheet:
   new.week_ending := coalesce(new.week_ending, old.week_ending);
   -- These times are only written together with their status:
   if new.status <> 'ordered' or old.status = 'ordered' then new.ordered_at := old.ordered_at; end if;
@@ -24,7 +24,8 @@ begin
   end if;
   -- Once the goods are handed over, the document keeps its day and its week:
   if old.delivered_at is not null then new.doc_date := old.doc_date; new.week_ending := old.week_ending; end if;
-  -- When a signature is cleared, the document keeps who has received the goods, and how they are paid:
+  -- When a signature is cleared, the document keeps the name of the person who has received the goods, because the next signing begins with it. It
+  -- also keeps the way to pay, which is printed on it:
   if was_inked and not inked then new.received_by := old.received_by; new.paid_by := old.paid_by; end if;
   -- `unread_by` can only be emptied, `billed_twice` is only taken back by admins, and `pulled_lines` is only written together with `pulled_by`:
   if new.unread_by is not null then new.unread_by := old.unread_by; end if;
@@ -107,8 +108,8 @@ begin
     'This document has been submitted, so its store, addresses and dates can no longer change.');
 
   -- Fields that follow from the change.
-  -- Once its goods are handed over, a document counts in the week of that day, or in a later one if it was booked there already. If that week's sheet
-  -- is turned in, it counts in the next open week. A document without a week gets none.
+  -- Once its goods are handed over, a document is filed under the week of that day, or under a later one if it was filed there already. If that week
+  -- is turned in, it is filed under the next open one. A document without a week gets none.
   if old.delivered_at is null and new.status = 'signed' then
     new.week_ending := case when old.week_ending is not null then private.open_week(
       greatest(old.week_ending, new.week_ending, private.pay_week(new.doc_date, old.distributor_id)), old.account_id) end;

@@ -4,7 +4,7 @@
 -- payouts that are moved to another week. Otherwise these would be paid a second time there.
 create table private.bank_had (
   id uuid primary key default gen_random_uuid(),
-  -- Null for copies of early versions, which didn't note who had copied the list. The next copy of the same week replaces such a row.
+  -- Null if an early version of Fieldhand copied the list: it didn't note who did so. The next copy of the same week replaces such a row.
   copied_by uuid,
   -- No foreign key: somebody who was taken off the store's people has had the money all the same.
   person_id uuid not null,

@@ -1,5 +1,5 @@
--- The latest `week_ending` that still counts in a week. It may be up to three days later than the week's own, because somebody has typed another day,
--- or because weeks ended on another weekday then.
+-- The latest `week_ending` under which something is filed that still counts in `week`. It may be up to three days later than the week's own, because
+-- somebody has typed another day, or because weeks ended on another weekday then.
 create function private.filed_until(week date) returns date language sql immutable parallel safe as $$ select week + 3 $$;
 
 -- As before; and an earlier week that was reopened takes new entries again, even if a later one is turned in, unless the later sheet was turned in
@@ -19,8 +19,8 @@ begin
   return private.pay_week(closed + 7, (select distributor_id from accounts where id = store));
 end $$;
 
--- Whether a payment is on a turned-in sheet, so that it can't change any more. A payment in an earlier week that was reopened can still change, even
--- if later weeks are turned in.
+-- Whether a payment stands on a turned-in sheet, so that it can't change any more. A payment in an earlier week that was reopened can still change,
+-- even if later weeks are turned in.
 create or replace function private.is_turned_in(payment rn_payments) returns boolean
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -28,7 +28,7 @@ begin
     and private.open_week(payment.week_ending, payment.account_id) <> payment.week_ending;
 end $$;
 
--- As before; and a call that is on a turned-in sheet already stays there, even if the week that its page names is open again.
+-- As before; and a call that stands on a turned-in sheet already stays there, even if the week that its page names is open again.
 create or replace function private.guard_call() returns trigger language plpgsql as $$
 declare
   open date;
@@ -85,8 +85,8 @@ begin
   return null;
 end $$;
 
--- As before. `earlier`: payments for the same documents that are on an earlier sheet or, if the store has changed territories, on another territory's
--- sheet of the same days.
+-- As before. `earlier`: payments for the same documents that stand on an earlier sheet or, if the store has changed territories, on another
+-- territory's sheet of the same days.
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$

@@ -3,6 +3,8 @@
 -- Who wrote this sheet last, of the people whose own territory it is. The expenses on the sheet are owed to that person, even if somebody else has
 -- written it since.
 alter table rn_week_checkins add column kept_by uuid;
+
+-- Trigger that notes in `kept_by` who writes a check-in sheet, if the territory is that person's own.
 create function private.note_keeper() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

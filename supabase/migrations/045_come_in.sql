@@ -12,6 +12,8 @@ begin
   from private.part_of(special.product_id, special.part_no, special.distributor_id) part left join rn_products p on p.id::text = part
   where coalesce(p.oem, '') = '' or private.stock_of(special.van_id, part, special.distributor_id) is not null;
 end $$;
+
+-- Trigger for a special order that arrives on a van: adds it to the van's stock.
 create function private.come_in() returns trigger language plpgsql as $$
 begin
   perform private.put_on_van(new);
@@ -35,8 +37,9 @@ select private.put_on_van(o) from (
   offset 0) came
 where private.count_after((o).fulfilled_at, (o).van_id, (o).product_id, (o).part_no, (o).distributor_id) is null;
 
--- As before; and a special order that a driver brings doesn't come off the van's stock if a count has missed it there since it arrived: it was in the
--- building all the time.
+-- As before. Without a warehouse in the books, special orders are booked onto the van when they arrive, even those that lie in the warehouse building
+-- for a driver. If a count of the van has found such goods missing since, that has taken them off its stock, and the delivery doesn't take them off
+-- again.
 create or replace function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -8,8 +8,8 @@ declare
   closed constant date := private.closed_for(store);
 begin
   if (week <= private.filed_until(closed)) is not true or week > private.filed_until(coalesce(private.left_behind(store), '-infinity')) and (
-    -- The week was reopened if all sheets that cover it are open, and no later sheet has claimed them. Several may cover it, and one of these may
-    -- have been turned in by itself since.
+    -- The week was reopened if all sheets that cover it are open, and none of them was turned in together with a later sheet (`claim_week`). Several
+    -- may cover it, and one of these may have been turned in by itself since.
     select bool_and(submitted_at is null and claim_week is null) from rn_week_checkins s
     where territory_id = (select territory_id from accounts where id = store)
       -- The first two of these conditions follow from the third. Without them, Postgres would look through the sheets of all years, again for each
@@ -134,7 +134,8 @@ begin
   return null;
 end $$;
 
--- As before. `terms`: how stores pay that don't have the usual terms (Net 30).
+-- As before. `terms`: how stores pay that don't have the usual terms (Net 30). `allInv`: the documents. `spiff`: the payouts. `pays`: the payments.
+-- `agree`: the agreements on machines. `left`: which stores have left which territories.
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$

@@ -39,6 +39,8 @@ create or replace function rn_left_by(p_territory uuid, p_gone uuid[]) returns j
       select coalesce(kept_by, case when submitted_by = any (p_gone) or submitted_by in (select id from opener where runs) then submitted_by end) as who) k
     where territory_id = p_territory and who is not null order by week_ending desc limit 1
   ), told as (
+    -- `everything`: nobody runs the territory any more. `is_gone`: whether the cash was handed out by one of `p_gone`. If no sheet tells who did
+    -- that, it may be theirs.
     select not exists (select from opener where runs) as everything, coalesce((select is_gone from keeper), true) as is_gone
   )
   select jsonb_build_object(
@@ -48,6 +50,7 @@ create or replace function rn_left_by(p_territory uuid, p_gone uuid[]) returns j
       select coalesce(jsonb_agg(week order by week ->> 'week_ending'), '[]')
       from jsonb_array_elements(says -> 'weeks') week
       join rn_week_checkins c on c.territory_id = p_territory and c.week_ending = (week ->> 'week_ending')::date
+      -- Expenses on a sheet that doesn't say who has written it may be theirs, too.
       where everything or coalesce(c.kept_by = any (p_gone), true)),
     'cash', case when everything or is_gone then says -> 'cash' else '0' end)
   from unclaimed, told $$;

@@ -38,7 +38,7 @@ language sql security definer set search_path = public, pg_temp as $$
            coalesce(sum(paid) filter (where id <> all (lines)), 0) as stays
     from rn_spiff_lines where run_id in (select id from private.week_runs(store, was)) group by 1, 2, 3
   ), going as (
-    -- What was copied with the list of the new `week` goes first: it had come from there.
+    -- What the bank has had with the list of the new `week` goes first: these payouts had been moved from there to the week `was`.
     select h.id, least(amount, least(goes, greatest(sum(amount) filter (where list_week = week) over own, sum(amount) over own - stays))
                                - sum(amount) over (own order by list_week is distinct from week, h.id) + amount) as going
     from private.bank_had h join payout p on p.person_id = h.person_id and (p.payout_type, p.method) is not distinct from (h.payout_type, h.method)

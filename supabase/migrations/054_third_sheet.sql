@@ -12,10 +12,10 @@ declare
   stays boolean;
   began constant date := private.periods_began(new.territory_id);
 begin
-  -- With this lock, cash that is being written at the same moment is on this sheet, or finds that the sheet is turned in.
+  -- With this lock, cash that is being written at the same moment stands on this sheet, or finds that the sheet is turned in.
   perform pg_advisory_xact_lock(hashtextextended('cash ' || new.territory_id, 0));
   if new.submitted_at is null then
-    -- The sheet's Rings follow its cash again, unless somebody has typed another figure.
+    -- The amount for "Rings" (`exp_rings`) follows the cash payouts of the sheet again, unless somebody has typed another one.
     update rn_week_checkins set exp_rings = nullif(exp_rings, private.rings_due(new)) where id = new.id and claim_week is null;
     -- A reopened sheet lets go of its payouts, except for those in the bank's list of a week that is still turned in. That may be a week of a
     -- territory that their store has left.

@@ -21,6 +21,7 @@ declare
   -- For each kind of document that is being rewritten: whether a driver hands over its goods. Without such a document, rep and driver may both still
   -- bill.
   driven constant jsonb := (select jsonb_object_agg(kind, status = 'ordered') from rn_invoices where id = any (free));
+  -- Whether the call is finished. `private.reopen` can have it treated as open.
   is_done constant boolean := visit.status = 'complete' and current_setting('fieldhand.reopened', true) is distinct from call::text;
   is_over constant boolean := is_done or exists (
     select from rn_invoices i where visit_id = call and i.status <> 'void' and private.is_again(i));

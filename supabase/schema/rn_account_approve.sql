@@ -32,6 +32,7 @@ begin
     perform private.write_rows('rn_account_contacts', (
       select jsonb_agg(contact || jsonb_build_object('distributor_id', asked.distributor_id, 'account_id', p_id))
       from jsonb_array_elements(p_contacts) contact));
+    -- A trigger compares this `updated_at` with the one on file, and refuses if the request has changed since it was read (`private.request_guard`).
     update rn_account_requests set approved_at = now(), updated_at = p_seen, account_id = p_id, account_no = p_account_no
     where id = p_id returning * into asked;
     perform private.check(found, 'Your login may not decide about this request.');

@@ -47,6 +47,9 @@ create or replace trigger rn_account_equipment_05_id before update of id on rn_a
 -- Trigger that keeps a machine from being deleted while it is on a signed or printed agreement or receipt: the paper is drawn from its machines.
 create trigger rn_account_equipment_10_delete before delete on rn_account_equipment for each row
   when (private.from_page()) execute function private.keep_listed_machine();
+
+-- Guards what pages write to a machine at a store. Its part number and its store never change. Once its agreement is signed or printed, only the
+-- columns in `free` can change. Once its receipt is, what that says about the machine stays, too.
 create trigger rn_account_equipment_10_guard before insert or update on rn_account_equipment for each row
   when (private.from_page()) execute function private.guard_machine();
 

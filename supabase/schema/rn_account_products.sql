@@ -39,7 +39,8 @@ create index on rn_account_products (distributor_id, private.part_name(null, par
 
 create or replace trigger rn_account_products_05_id before update of id on rn_account_products for each row when (new.id <> old.id) execute function private.keep_id();
 
--- A shelf line can't move to another store: a requested change of its incentives is approved for this one.
+-- A shelf line can't move to another store. A request to change its incentives goes by the line: approved after the move, it would change them at a
+-- store that it wasn't made for.
 create trigger rn_account_products_10_store before update of account_id on rn_account_products for each row
   when (private.from_page()) execute function private.keep_store('This part is on another store''s shelf.');
 

@@ -48,8 +48,8 @@ create trigger rn_account_requests_10_guard before insert or update on rn_accoun
 create trigger rn_account_requests_15_approval before update on rn_account_requests
   for each row when (new.approved_at is distinct from old.approved_at) execute function private.account_request_approval();
 
--- A new store gets the id of its request. So a request with the id of an existing store is refused. If the request itself is on file already, it was
--- sent again, and is left to its primary key.
+-- A new store gets the id of its request. So a request with the id of an existing store is refused. If the request itself is on file already, it is
+-- left to the primary key, whose error tells the page that its first try was saved.
 create trigger rn_account_requests_15_id before insert on rn_account_requests for each row execute function private.account_request_id();
 
 -- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.

@@ -75,6 +75,8 @@ create trigger rn_account_settings_12_internal after insert on rn_account_settin
 -- It runs after the write: a `before insert` trigger would also see upserts of rows that are on file, and refuse a list that stays as it is.
 create trigger rn_account_settings_13_list after insert or update of price_list_id on rn_account_settings for each row
   when (private.from_page()) execute function private.guard_price_list();
+
+-- Trigger for a store's labor rate, markup and price list: notes in `rn_line_prices` how the lines of its shelf are priced from today on.
 create trigger rn_account_settings_30_priced after insert or update of labor_rate, markup, price_list_id on rn_account_settings
   for each row execute function private.store_priced();
 

@@ -8,6 +8,7 @@ create table rn_account_spiff_columns (
   rate numeric not null default 0 check (rate >= 0 or private.refuse_figure('rate', rate::text)) not valid,
   kind text not null default 'incentive' check (kind in ('incentive', 'token', 'cap')),
   colour text check (colour in ('black', 'orange', 'red', 'blue')),
+  -- The pot that pays: `Spiff` or, for OEM money, the name of a manufacturer. `rn_spiff_pot` and pages tell the two pots apart by the word `Spiff`.
   payout_type text not null default 'Spiff',
   label text,
   locked boolean not null default false,

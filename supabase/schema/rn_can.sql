@@ -1,3 +1,4 @@
+-- Whether the role of the signed-in login has a capability (`cap`), such as `invoice`. The roles `admin` and `super_admin` have all.
 create or replace function rn_can(cap text) returns boolean
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin

@@ -1,7 +1,7 @@
 -- Posts a count: the place then holds what was counted there. Answers `hand`, what it holds now. If the stock of a counted part has changed since the
 -- sheet was opened, nothing is written, and `moved` answers which parts have changed, and by how much.
 -- `p_lines`: the rows of the count sheet, each with `part_no`, `counted` (null if it was not counted) and `seen`, the stock that the sheet has shown,
--- by each spelling of the part number.
+-- by each spelling of the part number, such as `{"0012": 3, "12": 1}`.
 create or replace function rn_count_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
 language plpgsql as $$
 declare

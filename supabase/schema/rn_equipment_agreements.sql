@@ -11,8 +11,8 @@ create table rn_equipment_agreements (
   customer_no text,
   jurisdiction text not null,
   agreement_date date not null,
-  -- The day that decides on which check-in sheet the agreement is: at first `agreement_date` or, if that was turned in already, the first day that
-  -- wasn't.
+  -- The day that decides on which check-in sheet the agreement stands: at first `agreement_date` or, if that was turned in already, the first day
+  -- that wasn't.
   sheet_date date not null,
   terms_id uuid,
   terms_title text not null,
@@ -41,6 +41,8 @@ create index on rn_equipment_agreements (account_id, agreement_date);
 create index on rn_equipment_agreements (distributor_id, sheet_date);
 
 create or replace trigger rn_equipment_agreements_05_id before update of id on rn_equipment_agreements for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- New agreements and receipts for machines are unsigned: `rn_equipment_sign` signs them.
 create trigger rn_equipment_agreements_10_new before insert on rn_equipment_agreements for each row
   when (private.from_page()) execute function private.guard_new_paper();
 
@@ -54,7 +56,7 @@ create trigger rn_equipment_agreements_20_stamp before insert on rn_equipment_ag
 create trigger rn_equipment_ink_guard before update on rn_equipment_agreements for each row
   when (private.from_page()) execute function private.equipment_ink_guard();
 
--- Trigger that sets `sheet_date`, the day that decides on which check-in sheet an agreement on machines is. An agreement on a sheet that was turned
--- in stays there, even if its date is corrected afterwards.
+-- Trigger that sets `sheet_date`, the day that decides on which check-in sheet an agreement on machines stands. An agreement on a sheet that was
+-- turned in stays there, even if its date is corrected afterwards.
 create trigger rn_equipment_sheet before insert or update of agreement_date on rn_equipment_agreements
   for each row execute function private.date_on_sheet();

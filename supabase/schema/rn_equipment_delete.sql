@@ -19,10 +19,13 @@ begin
         document => case when exists (select from rn_stock_docs where id = p_machine) then gen_random_uuid() else p_machine end);
     exception when others then
       if not private.is_refusal(sqlstate) then raise; end if;
+      -- By `detail`, the page says that the stock could not be put back.
       raise exception using errcode = sqlstate, message = sqlerrm, detail = 'stock';
     end;
   end if;
   delete from rn_account_equipment where id = p_machine;
+  -- If nothing was deleted, an earlier try may have deleted the machine: then its movements no longer name it, and `net` is null. If they still do,
+  -- the row rules have kept this login from deleting it.
   perform private.check(found or coalesce(net, 0) >= 0, 'This login may not delete this machine.');
   return rn_equipment(p_account) || jsonb_build_object('changed', '{}'::uuid[], 'stock', (
     select coalesce(jsonb_agg(jsonb_build_object('kind', l.kind, 'name', l.name)), '[]')

@@ -43,6 +43,8 @@ create index on rn_equipment_returns (account_id, return_date);
 create trigger rn_equipment_ink_guard before update on rn_equipment_returns for each row
   when (private.from_page()) execute function private.equipment_ink_guard();
 create or replace trigger rn_equipment_returns_05_id before update of id on rn_equipment_returns for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- New agreements and receipts for machines are unsigned: `rn_equipment_sign` signs them.
 create trigger rn_equipment_returns_10_new before insert on rn_equipment_returns for each row
   when (private.from_page()) execute function private.guard_new_paper();
 

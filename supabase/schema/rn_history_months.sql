@@ -30,6 +30,8 @@ create index on rn_history_months (account_id);
 create index on rn_history_months (territory_id);
 
 create or replace trigger rn_history_months_05_id before update of id on rn_history_months for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- Trigger that raises the version of a distributor's history (`rn_history_loads`), so that devices read the history again.
 create trigger rn_history_months_30_added after insert on rn_history_months referencing new table as touched
   execute function private.history_moved();
 create trigger rn_history_months_30_changed after update on rn_history_months referencing new table as touched

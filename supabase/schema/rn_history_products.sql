@@ -29,6 +29,8 @@ create index on rn_history_products (account_id);
 create index on rn_history_products (territory_id);
 
 create or replace trigger rn_history_products_05_id before update of id on rn_history_products for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- Trigger that raises the version of a distributor's history (`rn_history_loads`), so that devices read the history again.
 create trigger rn_history_products_30_added after insert on rn_history_products referencing new table as touched
   execute function private.history_moved();
 create trigger rn_history_products_30_changed after update on rn_history_products referencing new table as touched

@@ -53,6 +53,9 @@ create policy removes on rn_invoice_lines for delete using (
 create index on rn_invoice_lines (invoice_id, sort);
 
 create or replace trigger rn_invoice_lines_05_id before update of id on rn_invoice_lines for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- Guards what pages write to the lines of documents. What can still change there depends on the document (`private.state_of_lines`). Drivers and
+-- warehouse people can only enter how much of a line they had, which is at most what was ordered.
 create trigger rn_invoice_lines_10_guard before insert or update or delete on rn_invoice_lines
   for each row when (private.from_page()) execute function private.guard_invoice_line();
 
@@ -61,6 +64,8 @@ create trigger rn_invoice_lines_10_guard before insert or update or delete on rn
 create trigger rn_invoice_lines_20_back before insert or update on rn_invoice_lines for each row
   when (new.qty_back is not null) execute function private.keep_back();
 create trigger rn_invoice_lines_20_store before insert on rn_invoice_lines for each row execute function private.stamp_invoice_line();
+
+-- Trigger that decides anew which special orders a document bills when its lines change (`private.carry_special_orders`).
 create trigger rn_invoice_lines_30_specials_update after update of qty, part_no, product_id on rn_invoice_lines for each row
   when ((old.qty, old.part_no, old.product_id) is distinct from (new.qty, new.part_no, new.product_id)) execute function private.carry_on_lines();
 

@@ -24,5 +24,6 @@ create policy reads on rn_invoice_totals for select using (distributor_id = (sel
 
 create index on rn_invoice_totals (distributor_id, week_ending);
 
+-- Trigger that has a store's `private.purchase_years` added up anew when the cost of one of its purchases changes.
 create trigger rn_invoice_totals_30_purchase after update on rn_invoice_totals for each row
   when (old.net_amount is distinct from new.net_amount) execute function private.purchase_priced();

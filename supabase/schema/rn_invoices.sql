@@ -130,6 +130,9 @@ create trigger rn_invoices_05_store before insert on rn_invoices for each row ex
 -- signature was cleared, it had been signed for, and stays.
 create trigger rn_invoices_10_guard_delete before delete on rn_invoices
   for each row when (private.from_page()) execute function private.guard_committed_invoice();
+
+-- Guards new documents that pages write. They begin as drafts, or go to the warehouse at once (`ordered`), which a credit memo can't. Signatures and
+-- whatever else comes later are left out here, even if the page sends them: they are written as changes (`private.guard_invoice`).
 create trigger rn_invoices_10_guard_insert before insert on rn_invoices
   for each row when (private.from_page()) execute function private.guard_new_invoice();
 
@@ -141,6 +144,8 @@ create trigger rn_invoices_10_guard_update before update on rn_invoices
 
 -- Trigger for documents: gives a new one its number, and notes when a document was signed, sent to the warehouse, handed over or voided.
 create trigger rn_invoices_20_stamp before insert or update on rn_invoices for each row execute function private.stamp_invoice();
+
+-- Trigger for documents that take goods off a van: locks the van, so that people who do this at the same moment take turns.
 create trigger rn_invoices_25_van before update on rn_invoices for each row
   when (old.status = 'draft' and new.status = 'issued') execute function private.take_turns();
 
@@ -162,8 +167,9 @@ create trigger rn_invoices_40_lines after update of account_id on rn_invoices fo
 -- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse. If the books have no such place,
 -- only special orders are moved, from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. Parts that the
 -- manufacturer bills (OEM) are moved only if that place has them on its books. When a document is voided, its goods are booked back.
--- A special order that a driver brings doesn't come off the van's stock if a count has missed it there since it arrived: it was in the
--- building all the time.
+-- Without a warehouse in the books, special orders are booked onto the van when they arrive, even those that lie in the warehouse building
+-- for a driver. If a count of the van has found such goods missing since, that has taken them off its stock, and the delivery doesn't take them off
+-- again.
 create trigger rn_invoices_40_stock after update on rn_invoices for each row
   when (old.status <> new.status) execute function private.move_stock();
 
@@ -195,6 +201,8 @@ create trigger rn_invoices_56_specials after update on rn_invoices for each row
 -- Brings the status of a call up to date when one of its documents is made, deleted or moved to another call, or changes its own status. A call that
 -- has no documents left is complete if it was closed without a sale, and open otherwise.
 create trigger rn_invoices_60_settle after insert or update or delete on rn_invoices for each row execute function private.settle_visit();
+
+-- Trigger that has a store's `private.purchase_years` added up anew when one of its purchases is made, changed or deleted.
 create trigger rn_invoices_70_purchase_delete after delete on rn_invoices for each row
   when (private.is_purchase(old)) execute function private.purchase_moved();
 create trigger rn_invoices_70_purchase_insert after insert on rn_invoices for each row

@@ -32,6 +32,7 @@ begin
     where c.received > 0 and not exists (select from rn_stock_doc_lines where id = c.id);
   end if;
   if load.status = 'draft' then
+    -- With this, a trigger books the goods onto the van (`private.post_load`).
     update rn_stock_docs set status = 'posted' where id = load.id;
     perform private.check(found, 'This load can no longer be changed.');
   end if;

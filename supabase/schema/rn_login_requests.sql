@@ -34,6 +34,8 @@ create policy adds on rn_login_requests for insert with check (private.check(dis
 create policy removes on rn_login_requests for delete using (distributor_id = (select private.my_distributor()) and ((select private.is_admin()) or status = 'requested' and ((select auth.uid()) in (requested_by, raised_by))));
 
 create index on rn_login_requests (account_id, status);
+
+-- The page finds the name of this index in an error, and then says that a login for this e-mail address waits already.
 create unique index rn_login_requests_one_open on rn_login_requests (account_id, email) where status = 'requested';
 create index on rn_login_requests (distributor_id, updated_at desc);
 create index on rn_login_requests (distributor_id) where status = 'requested';

@@ -38,6 +38,7 @@ begin
       edits := case when moved -> field = reps_figure then edits - field
         else edits || jsonb_build_object(field, jsonb_build_object('name', who, 'at', now(), 'from', reps_figure)) end;
     end loop;
+    -- Days before today are priced here. From today on, a trigger notes the new prices (`private.shelf_priced`).
     if day < today then
       perform private.lock_prices(store);
       insert into rn_line_prices

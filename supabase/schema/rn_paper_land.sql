@@ -19,17 +19,22 @@ begin
   -- From here on nobody else changes what these documents say.
   perform private.enter_store((p_docs -> 0 -> 'head' ->> 'account_id')::uuid);
   perform private.lock_call(private.standing_call(p_visit));
+  -- Signatures that were cleared on the device are taken off, if they had landed before.
   perform private.take_back(private.standing_call(p_visit), p_docs);
+  -- A signed document may have to get new ids and become a document of its own (`private.beside`). If its signature had landed before and was cleared
+  -- in the database since, it is saved without one.
   select jsonb_agg(case when is_cleared then d || '{"ink": null, "payment": null, "submit": null}' else d end order by nth),
     coalesce(array_agg((d -> 'head' ->> 'id')::uuid) filter (where is_cleared), '{}')
   into p_docs, cleared
   from jsonb_array_elements(p_docs) with ordinality a (sent, nth)
   cross join lateral (select private.beside(sent) as d) b
   cross join lateral (select private.was_cleared((d -> 'head' ->> 'id')::uuid, d -> 'ink') as is_cleared) c;
+  -- Until the end of this transaction, goods come off the van that the seal names (`private.giving_territory`).
   perform set_config('fieldhand.van', private.van_named(p_seal, (
     select coalesce(max((d #>> '{ink,signed_at}')::timestamptz), now()) from jsonb_array_elements(p_docs) d))::text, true);
   answer := private.raise_paper(p_visit, p_docs, '{}', null, '[]') || jsonb_build_object('cleared', cleared);
   if answer ? 'refused' then return answer; end if;
+  -- All documents are saved now. Their signatures, payments and handovers follow one by one.
   for asked, id in
     select d, (answer -> 'docs' -> (nth - 1)::int ->> 'id')::uuid from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth
   loop

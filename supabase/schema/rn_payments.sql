@@ -32,6 +32,8 @@ create index on rn_payments (account_id);
 create index on rn_payments (distributor_id, week_ending, id);
 
 create or replace trigger rn_payments_05_id before update of id on rn_payments for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- Guards new payments that pages write, and decides on which check-in sheet they stand.
 create trigger rn_payments_10_guard_insert before insert on rn_payments
   for each row when (private.from_page()) execute function private.guard_new_payment();
 

@@ -1,4 +1,4 @@
--- A price sheet for each commercial arrangement.
+-- The distributor's price lists. A store pays by one of them (`price_list_id` in `rn_account_settings`).
 create table rn_price_lists (
   id uuid not null default gen_random_uuid() primary key,
   distributor_id uuid not null references distributors,

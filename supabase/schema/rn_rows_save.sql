@@ -55,6 +55,8 @@ begin
     others := others || (
       select coalesce(jsonb_agg(jsonb_build_object('key', sent -> 'key', 'field', field, 'stands', stands -> field)), '[]')
       from jsonb_object_keys(sent #> '{seen,0}') field
+      -- Somebody else has changed a field if it has neither the typed value nor one that the page knows of. An empty column is a JSON null here, so
+      -- `<>` compares it like any other value.
       where (sent ? 'gone' or stands -> field <> typed -> field) and not exists (
         select from jsonb_array_elements(seen) one
         where one -> field = stands -> field

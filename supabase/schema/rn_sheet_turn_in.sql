@@ -8,6 +8,7 @@ declare
   cash numeric;
 begin
   perform private.hold_weeks(p_sheet);
+  -- With this, a trigger has the sheet claim its payouts and expenses (`private.claim_cash`). The sums below are those of what it has claimed.
   update rn_week_checkins set submitted_at = now(), submitted_by = auth.uid(), updated_at = now()
   where id = p_sheet and submitted_at is null returning * into sheet;
   if not found then

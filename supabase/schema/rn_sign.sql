@@ -31,6 +31,7 @@ declare
   signer text;
 begin
   perform private.enter_store(private.store_of(first));
+  -- This is the first lock of `private.lock_call`: it waits while somebody saves the call or makes its paper.
   perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
 
   -- Everybody locks documents in the order of their ids. Otherwise, two people could wait for each other.

@@ -73,12 +73,16 @@ create trigger rn_special_orders_15_stamp before insert or update on rn_special_
 
 -- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_special_orders_20_stamp before insert or update on rn_special_orders for each row execute function private.request_stamp();
+
+-- Trigger for approved special orders: fills them from the warehouse's stock, if that has enough.
 create trigger rn_special_orders_40_shelf after update on rn_special_orders
   for each row when (old.status = 'requested' and new.status = 'approved') execute function private.fill_approved();
 
 -- Trigger that sets a call's status anew when one of its special orders is requested, changed, declined, revoked or deleted, because this changes
 -- what the call owes.
 create trigger rn_special_orders_60_settle after delete on rn_special_orders for each row execute function private.settle_request();
+
+-- Trigger for a special order that arrives on a van: adds it to the van's stock.
 create trigger rn_special_orders_60_van after update on rn_special_orders for each row
   when (old.fulfilled_at is null and new.fulfilled_at is not null and new.van_id is not null)
   execute function private.come_in();

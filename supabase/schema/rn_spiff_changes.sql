@@ -49,6 +49,8 @@ create or replace trigger rn_spiff_changes_05_id before update of id on rn_spiff
 -- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
 -- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_spiff_changes_10_guard before insert or update on rn_spiff_changes for each row execute function private.request_guard('approve_spiff_change', '{new_advisor,new_tech,new_alt}', '{}', '', '{old_advisor,old_tech,old_alt}');
+
+-- Trigger for requests for other incentives that are made or corrected: writes the present incentives into them as the old ones.
 create trigger rn_spiff_changes_15_corrected before update on rn_spiff_changes for each row
   when (new.approved_at is null and (new.new_advisor, new.new_tech, new.new_alt) is distinct from (old.new_advisor, old.new_tech, old.new_alt))
   execute function private.spiff_change_stamp();
@@ -57,5 +59,8 @@ create trigger rn_spiff_changes_15_stamp before insert on rn_spiff_changes
 
 -- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_spiff_changes_20_stamp before insert or update on rn_spiff_changes for each row execute function private.request_stamp();
+
+-- Trigger that gives a shelf line the requested incentives once they are approved. If the approval is taken back, the line gets the old ones again,
+-- except for those that somebody has changed since: these stay, and `kept` names them.
 create trigger rn_spiff_changes_30_shelf before update on rn_spiff_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.spiff_change_effect();

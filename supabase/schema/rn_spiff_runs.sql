@@ -42,5 +42,7 @@ create trigger rn_spiff_runs_20_stamp before insert on rn_spiff_runs for each ro
 
 -- Trigger for tables whose `updated_at` is the database's clock.
 create trigger rn_spiff_runs_20_touch before update on rn_spiff_runs for each row execute function private.touch();
+
+-- When payouts are moved to another week, notes on which check-in sheet they stand after that (`claim_week`).
 create trigger rn_spiff_runs_30_moved after update of week_ending on rn_spiff_runs
   for each row when (private.from_page() and new.week_ending is distinct from old.week_ending) execute function private.run_moved();

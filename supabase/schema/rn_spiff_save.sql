@@ -57,6 +57,7 @@ begin
           source_file = sent.source_file, period_start = sent.period_start, period_end = sent.period_end
         where id = run;
       end if;
+      -- A trigger finds out on which check-in sheet these payouts stand (`private.spiff_line_store`).
       perform private.write_rows('rn_spiff_lines', (
         select jsonb_agg(l || jsonb_build_object(
           'run_id', run, 'distributor_id', private.my_distributor(), 'account_id', sent.account_id, 'claim_week', null, 'created_at', now()))

@@ -29,6 +29,9 @@ create index on rn_stock_doc_lines (stock_doc_id, sort);
 create index on rn_stock_doc_lines (special_order_id);
 
 create or replace trigger rn_stock_doc_lines_05_id before update of id on rn_stock_doc_lines for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- Guards what pages write to the lines of loads and transfers. Only the sending van writes those of a transfer, until it has signed. On a load, the
+-- van writes what it asks for and what it has received, and the warehouse what it has pulled. Once the load is received, its lines stay as they are.
 create trigger rn_stock_doc_lines_10_guard before insert or update or delete on rn_stock_doc_lines
   for each row when (private.from_page()) execute function private.guard_stock_doc_line();
 

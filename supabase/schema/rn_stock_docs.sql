@@ -50,6 +50,12 @@ create index on rn_stock_docs (counterparty_location_id);
 create index on rn_stock_docs (distributor_id, kind, status);
 
 create or replace trigger rn_stock_docs_05_id before update of id on rn_stock_docs for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- Guards what pages write to stock documents. Counts, receipts and documents about machines are posted as they are written, and never change. Loads
+-- and transfers begin as drafts, and then go from step to step (`private.guard_load`, `private.guard_transfer`). Nothing else on them can change,
+-- except for a load's notes. Stock orders are refused, because they have functions of their own.
+-- A document can be deleted as long as it has moved no stock, and a transfer only until it is sent. Once a load is pulled, only the warehouse can
+-- discard it, and only if the van has asked for that.
 create trigger rn_stock_docs_10_guard before insert or update or delete on rn_stock_docs
   for each row when (private.from_page()) execute function private.guard_stock_doc();
 
@@ -74,6 +80,8 @@ create trigger rn_stock_docs_30_decline after update on rn_stock_docs
 -- Books a received load: its goods come out of the warehouse onto the van, with the special orders among them.
 create trigger rn_stock_docs_30_load after update on rn_stock_docs
   for each row when (new.kind = 'load' and new.status = 'posted' and old.status = 'draft') execute function private.post_load();
+
+-- Trigger for a new load ticket: puts the special orders onto it that wait in the warehouse for this van.
 create trigger rn_stock_docs_30_specials after insert on rn_stock_docs
   for each row when (new.kind = 'load' and new.status = 'draft') execute function private.load_what_waits();
 

@@ -61,6 +61,7 @@ begin
       continue;
     end if;
     arrived := arrived || jsonb_build_object(special.part, (arrived ->> special.part)::numeric - special.qty);
+    -- With this time, a trigger sets the status to `fulfilled` (`private.request_stamp`).
     update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid() where id = special.id;
     why := private.send_special_order(special.id);
     if why is null then loaded := loaded || said; else skipped := skipped || (said || jsonb_build_object('why', why)); end if;

@@ -41,6 +41,8 @@ create or replace trigger rn_term_changes_05_id before update of id on rn_term_c
 -- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
 -- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_term_changes_10_guard before insert or update on rn_term_changes for each row execute function private.request_guard('approve_term_change', '{new_terms}', '{}', '', '{old_terms}');
+
+-- Trigger for requests for other terms of payment that are made or corrected: writes the present terms into them as the old ones.
 create trigger rn_term_changes_15_corrected before update on rn_term_changes
   for each row when (new.approved_at is null and new.new_terms <> old.new_terms) execute function private.term_change_stamp();
 create trigger rn_term_changes_15_stamp before insert on rn_term_changes
@@ -48,5 +50,8 @@ create trigger rn_term_changes_15_stamp before insert on rn_term_changes
 
 -- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_term_changes_20_stamp before insert or update on rn_term_changes for each row execute function private.request_stamp();
+
+-- Trigger that gives a store the requested terms of payment once they are approved. If the approval is taken back, the store gets the old ones again.
+-- If somebody has set yet others since, those stay, and `kept` names them.
 create trigger rn_term_changes_30_settings before update on rn_term_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.term_change_effect();

@@ -42,6 +42,8 @@ create or replace trigger rn_token_changes_05_id before update of id on rn_token
 -- Guards what pages write to a request. A page decides by writing a time, for instance into `approved_at`. Whoever may not decide is refused, and all
 -- columns that don't belong to the decision stay as they are. The arguments are explained at `private.request_table`.
 create trigger rn_token_changes_10_guard before insert or update on rn_token_changes for each row execute function private.request_guard('approve_spiff_change', '{new_value}', '{}', '', '{old_value}');
+
+-- Trigger for requests for another token value that are made or corrected: writes the present value into them as the old one.
 create trigger rn_token_changes_15_corrected before update on rn_token_changes
   for each row when (new.approved_at is null and new.new_value <> old.new_value) execute function private.token_change_stamp();
 create trigger rn_token_changes_15_stamp before insert on rn_token_changes
@@ -49,5 +51,8 @@ create trigger rn_token_changes_15_stamp before insert on rn_token_changes
 
 -- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_token_changes_20_stamp before insert or update on rn_token_changes for each row execute function private.request_stamp();
+
+-- Trigger that sets the requested value of a token once it is approved. If the approval is taken back, the old value counts again. If somebody has
+-- set yet another one since, that stays, and `kept` names it.
 create trigger rn_token_changes_30_rates before update on rn_token_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.token_change_effect();

@@ -16,6 +16,7 @@ begin
     return 'changed';
   end if;
   if ask.new_value = p_value and ask.requested_by <> auth.uid() then
+    -- With the approval, a trigger sets the value (`private.token_change_effect`).
     update rn_token_changes
     set approved_at = now(), old_value = private.token_value(distributor_id, account_id, colour) where id = ask.id;
     return 'approved';

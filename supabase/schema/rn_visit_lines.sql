@@ -29,6 +29,8 @@ create policy store_workers on rn_visit_lines using (distributor_id = (select pr
 create index on rn_visit_lines (distributor_id, lost_week) where lost_week is not null;
 
 create or replace trigger rn_visit_lines_05_id before update of id on rn_visit_lines for each row when (new.id <> old.id) execute function private.keep_id();
+
+-- Trigger for lines of calls: fills in the store and, on open calls, a missing product, and decides in which week a lost sale counts.
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
 -- Trigger for lines of calls: if more is ordered on a finished call, that call can bill special orders that have arrived since it was over.
@@ -36,6 +38,8 @@ create trigger rn_visit_lines_50_late_insert after insert on rn_visit_lines
   for each row when (new.ordered > 0) execute function private.order_late();
 create trigger rn_visit_lines_50_late_update after update of ordered on rn_visit_lines
   for each row when (new.ordered > greatest(old.ordered, 0)) execute function private.order_late();
+
+-- Trigger that has a store's `rn_shelf_years` added up anew when the lines of its calls change.
 create trigger rn_visit_lines_30_shelf_delete after delete on rn_visit_lines referencing old table as written
   for each statement execute function private.lines_counted();
 create trigger rn_visit_lines_30_shelf_insert after insert on rn_visit_lines referencing new table as written

@@ -46,10 +46,12 @@ create or replace trigger rn_visits_05_id before update of id on rn_visits for e
 -- then refused.
 create trigger rn_visits_05_store before insert on rn_visits for each row execute function private.hold_store();
 
--- Trigger that files a call on a check-in sheet: on that of its own week or, if this is turned in already, on the open one. Pages and held saves go
--- on naming the week that is turned in, so the call keeps the later week.
--- A call that is on a turned-in sheet already stays there, even if the week that its page names is open again.
+-- Trigger that files a call under its own week or, if that is turned in already, under the open one. Pages and held saves go on naming the week that
+-- is turned in, so the call keeps the later week.
+-- A call that stands on a turned-in sheet already stays there, even if the week that its page names is open again.
 create trigger rn_visits_10_guard before insert or update on rn_visits for each row when (private.from_page()) execute function private.guard_call();
+
+-- Trigger for all that is written to a call: a save that comes too late changes nothing, and the status follows the call's paper.
 create trigger rn_visits_10_keep before insert or update on rn_visits for each row execute function private.keep_visit();
 
 -- A call with paper can't move to another store, because its documents name the store, too.

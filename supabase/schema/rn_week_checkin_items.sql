@@ -24,6 +24,7 @@ create index on rn_week_checkin_items (checkin_id);
 
 create or replace trigger rn_week_checkin_items_05_id before update of id on rn_week_checkin_items for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Refuses to change the receipts of a check-in sheet if a later sheet has claimed them. Waits while either sheet is being turned in.
+-- Refuses to change the receipts of a check-in sheet if a later sheet has claimed them. Waits while the sheet is being turned in, by itself or
+-- together with a later one.
 create trigger rn_week_checkin_items_10_claim before insert or update or delete on rn_week_checkin_items
   for each row when (private.from_page()) execute function private.keep_claimed_item();

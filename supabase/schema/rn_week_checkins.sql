@@ -64,6 +64,8 @@ create trigger rn_week_checkins_11_week before insert or update on rn_week_check
 -- claimed.
 create trigger rn_week_checkins_12_claim before insert or update on rn_week_checkins
   for each row when (private.from_page()) execute function private.keep_claim();
+
+-- Trigger that notes in `kept_by` who writes a check-in sheet, if the territory is that person's own.
 create trigger rn_week_checkins_20_keeper before insert or update on rn_week_checkins
   for each row when (private.from_page()) execute function private.note_keeper();
 
@@ -91,6 +93,8 @@ create trigger rn_week_checkins_30_cash after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.claim_cash();
 create trigger rn_week_checkins_30_cash_new after insert on rn_week_checkins
   for each row when (new.submitted_at is not null) execute function private.claim_cash();
+
+-- Trigger that stores what stands on a check-in sheet when it is turned in (`private.sheet_readings`), and deletes that when the sheet is reopened.
 create trigger rn_week_checkins_40_reading after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.keep_reading();
 create trigger rn_week_checkins_40_reading_new after insert on rn_week_checkins

@@ -1,4 +1,4 @@
--- Whether a document bills just these goods at these prices, however its lines are written.
+-- Whether a document bills just these goods at these prices. How its lines are split or spelled doesn't matter.
 create or replace function private.bills(document uuid, lines jsonb) returns boolean language plpgsql as $$
 begin
   return not exists (

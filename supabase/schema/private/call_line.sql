@@ -1,3 +1,4 @@
+-- A line that a call still has to bill or to request, as `private.order_of` answers it.
 create type private.call_line as (
   kind text,
   product_kind text,

@@ -1,3 +1,4 @@
+-- Trigger that decides anew which special orders a document bills when its lines change (`private.carry_special_orders`).
 create or replace function private.carry_on_lines() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

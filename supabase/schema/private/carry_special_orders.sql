@@ -34,8 +34,9 @@ begin
     cross join lateral (select private.is_at_hand(o, d.delivered) as is_with_him offset 0) h
     cross join lateral (select is_with_him and t.id is null as lies_there) w
     where o.account_id = d.account_id and (o.invoice_id = document
-      -- Special orders that lie with somebody else can be billed, too, because the store's calls order these goods: those that the store's rep or
-      -- driver can bring, those on any van and, if the rep has taken over the call's delivery from a driver, all others.
+      -- Arrived special orders that are on no document yet. If this document bills their part, it fills them even when their goods lie with somebody
+      -- else: otherwise the store would be billed for these, too. Left out are goods in the warehouse that are still to come onto a van with a load,
+      -- unless the rep has taken over the call's delivery from a driver.
       or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null
         and (is_with_him or o.van_id is not null or d.carried or private.is_at_hand(o)))
   ), settled as (

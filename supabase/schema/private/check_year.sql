@@ -1,4 +1,4 @@
--- Refuses a week in a mistyped year: no page would show again what is booked there.
+-- Refuses a week in a mistyped year: no page would show again what is filed there.
 create or replace function private.check_year(week date, distributor uuid) returns void language plpgsql as $$
 begin
   perform private.check((isfinite(week) and week > private.today(distributor) + 366) is not true,

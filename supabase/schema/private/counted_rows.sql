@@ -1,5 +1,5 @@
 -- The counted rows of a count sheet, each with the stock of its part. Rows that were not counted are left out. `sheet` has rows with `part_no`,
--- `counted` and `seen`: the stock that the sheet has shown, by each spelling of the part number.
+-- `counted` and `seen`: the stock that the sheet has shown, by each spelling of the part number, such as `{"0012": 3, "12": 1}`.
 --   was   the stock that the sheet has shown, all spellings together
 --   held  what the place holds now. A spelling that is new since then belongs to the row of its product
 --   own   how much of `held` was moved by the document `doc`

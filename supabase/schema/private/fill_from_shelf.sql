@@ -12,6 +12,7 @@ begin
     where distributor_id = distributor and status = 'approved' and stock_order_id is null order by requested_at, id for update
   loop
     continue when special.qty > private.free_stock(warehouse, private.part_of(special.product_id, special.part_no, distributor), distributor);
+    -- With this time, a trigger sets the status to `fulfilled` (`private.request_stamp`).
     update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid() where id = special.id;
     perform private.send_special_order(special.id);
   end loop;

@@ -1,6 +1,6 @@
--- Trigger that files a call on a check-in sheet: on that of its own week or, if this is turned in already, on the open one. Pages and held saves go
--- on naming the week that is turned in, so the call keeps the later week.
--- A call that is on a turned-in sheet already stays there, even if the week that its page names is open again.
+-- Trigger that files a call under its own week or, if that is turned in already, under the open one. Pages and held saves go on naming the week that
+-- is turned in, so the call keeps the later week.
+-- A call that stands on a turned-in sheet already stays there, even if the week that its page names is open again.
 create or replace function private.guard_call() returns trigger language plpgsql as $$
 declare
   open date;

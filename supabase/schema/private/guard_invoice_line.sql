@@ -1,3 +1,5 @@
+-- Guards what pages write to the lines of documents. What can still change there depends on the document (`private.state_of_lines`). Drivers and
+-- warehouse people can only enter how much of a line they had, which is at most what was ordered.
 create or replace function private.guard_invoice_line() returns trigger language plpgsql as $$
 declare
   -- What may change depends on the document that has the line, not on another one that an update names.

@@ -1,3 +1,5 @@
+-- Guards new documents that pages write. They begin as drafts, or go to the warehouse at once (`ordered`), which a credit memo can't. Signatures and
+-- whatever else comes later are left out here, even if the page sends them: they are written as changes (`private.guard_invoice`).
 create or replace function private.guard_new_invoice() returns trigger language plpgsql as $$
 begin
   -- A document that is on file already is left to the primary key, whose error tells the page that its first try was saved. The lock keeps the row

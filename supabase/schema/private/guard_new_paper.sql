@@ -1,3 +1,4 @@
+-- New agreements and receipts for machines are unsigned: `rn_equipment_sign` signs them.
 create or replace function private.guard_new_paper() returns trigger language plpgsql as $$
 begin
   perform private.check(new.signature is null and not new.signed_on_paper and new.signed_at is null and new.status <> 'signed',

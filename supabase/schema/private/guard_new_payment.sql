@@ -1,3 +1,4 @@
+-- Guards new payments that pages write, and decides on which check-in sheet they stand.
 create or replace function private.guard_new_payment() returns trigger language plpgsql as $$
 begin
   -- A payment that is on file already is left to the primary key, whose error tells the page that its first try was saved.

@@ -1,3 +1,4 @@
+-- Guards what pages write to planned calls. People can plan calls only at stores where they may work. A planned call stays with its store.
 create or replace function private.guard_planned_call() returns trigger language plpgsql as $$
 begin
   -- If the store is just being moved, this waits, and then takes the new territory. The move takes along only calls that were planned before it.

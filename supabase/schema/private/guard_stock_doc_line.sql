@@ -1,3 +1,5 @@
+-- Guards what pages write to the lines of loads and transfers. Only the sending van writes those of a transfer, until it has signed. On a load, the
+-- van writes what it asks for and what it has received, and the warehouse what it has pulled. Once the load is received, its lines stay as they are.
 create or replace function private.guard_stock_doc_line() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
@@ -21,6 +23,7 @@ begin
   perform private.check(doc.kind <> 'load' or doc.status = 'draft' and not private.has_moved(doc.id), 'This load has already been received.');
   perform private.check(doc.status <> 'void', 'This transfer was declined.');
   unsigned := doc.status = 'draft' and doc.sent_at is null;
+  -- If this answers null, nothing is deleted. That is no error, because pages count the rows that come back.
   if tg_op = 'DELETE' then return case when unsigned and covers then old end; end if;
   perform private.check(
     unsigned and (new.stock_doc_id = old.stock_doc_id) is not false and new.special_order_id is not distinct from old.special_order_id, no_more);

@@ -24,7 +24,8 @@ begin
     -- If the transfer was signed for in this transaction, its goods arrive just now. The transaction may have waited for a count of the van, which
     -- has not seen them yet.
     when doc.kind = 'transfer' then case when doc.received_at < now() then doc.received_at end
-    -- If a return is undone, or a machine deleted, the new movement has the time of the one that it takes back.
+    -- If a return is undone, or a machine deleted, the new movement has the time of the one that it takes back. The notes tell whether that is so:
+    -- `private.move_machines` writes them.
     when doc.kind = 'equipment' and doc.notes ~ '^(Return undone|Deleted) ' then (
       select occurred_at from rn_stock_moves
       where equipment_id = move.equipment_id and sign(qty) = -sign(move.qty) order by created_at desc, id desc limit 1)

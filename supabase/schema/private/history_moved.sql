@@ -1,3 +1,4 @@
+-- Trigger that raises the version of a distributor's history (`rn_history_loads`), so that devices read the history again.
 create or replace function private.history_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

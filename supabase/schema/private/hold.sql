@@ -12,5 +12,6 @@ begin
   select territory_id into place from accounts where id = private.standing_store(store) for share;
   -- While this waited, the store may have been deleted as the copy of another one: then the one that was kept is locked.
   if not found then select territory_id into place from accounts where id = private.standing_store(store) for share; end if;
+  -- The lock on a territory's weeks is called `cash`. Whoever changes the weeks, or deletes a product, takes it by the same name.
   perform pg_advisory_xact_lock_shared(hashtextextended('cash ' || coalesce(place, private.my_distributor()), 0));
 end $$;

@@ -1,3 +1,4 @@
+-- Whether there is no row with the id `one` in a table, not even one that the caller can't read. False if `one` is null.
 create or replace function private.is_deleted(rows_of regclass, one uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

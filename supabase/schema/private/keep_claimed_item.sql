@@ -1,4 +1,5 @@
--- Refuses to change the receipts of a check-in sheet if a later sheet has claimed them. Waits while either sheet is being turned in.
+-- Refuses to change the receipts of a check-in sheet if a later sheet has claimed them. Waits while the sheet is being turned in, by itself or
+-- together with a later one.
 create or replace function private.keep_claimed_item() returns trigger language plpgsql as $$
 declare
   sheet rn_week_checkins;

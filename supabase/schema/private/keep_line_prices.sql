@@ -1,6 +1,6 @@
--- Notes in `rn_line_prices` how these lines are priced from today on, if that has changed. A line's first row also counts for all the time before,
--- and takes up whatever else is changed on the day that it was made. Call `private.lock_prices` first: a store's shelf and its settings can be saved
--- at the same moment, and the second save has to see what the first has written.
+-- Notes in `rn_line_prices` how these shelf lines are priced from today on, if that has changed. A line's first row also counts for all the time
+-- before, and takes up whatever else is changed on the day that it was made. Call `private.lock_prices` first: a store's shelf and its settings can
+-- be saved at the same moment, and the second save has to see what the first has written.
 create or replace function private.keep_line_prices(lines uuid[]) returns void language plpgsql as $$
 declare
   line record;

@@ -1,7 +1,8 @@
 -- Adds up anew what a store bought in a year, month by month (`private.purchase_years`).
 create or replace function private.keep_purchases(store uuid, in_year integer) returns void language plpgsql as $$
 declare
-  -- The day of the store's last call in the history. Most of those calls name a dealer only: `rn_history_months` tells which dealer is this store.
+  -- The day of the store's last call in the history of earlier years. What it bought until then is counted there, so documents count here from the
+  -- next day on. Most calls in the history name only a dealer: `rn_history_months` tells which dealer is this store.
   called date := (
     select max(visit_date) from (
       select max(visit_date) as visit_date from rn_history_visits where account_id = store

@@ -1,3 +1,4 @@
+-- Trigger that stores what stands on a check-in sheet when it is turned in (`private.sheet_readings`), and deletes that when the sheet is reopened.
 create or replace function private.keep_reading() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,3 +1,5 @@
+-- Adds up a store's `rn_shelf_years` anew for one year. What sold of a part is its first count, plus what was put on the shelf until its last count,
+-- less that last count.
 create or replace function private.keep_shelf(store uuid, in_year integer) returns void language plpgsql as $$
 begin
   with line as (

@@ -1,3 +1,4 @@
+-- Trigger for all that is written to a call: a save that comes too late changes nothing, and the status follows the call's paper.
 create or replace function private.keep_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

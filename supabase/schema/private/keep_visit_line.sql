@@ -1,3 +1,4 @@
+-- Trigger for lines of calls: fills in the store and, on open calls, a missing product, and decides in which week a lost sale counts.
 create or replace function private.keep_visit_line() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

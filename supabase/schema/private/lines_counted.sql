@@ -1,3 +1,4 @@
+-- Trigger that has a store's `rn_shelf_years` added up anew when the lines of its calls change.
 create or replace function private.lines_counted() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -1,3 +1,4 @@
+-- Whether the lines of a document are still as somebody has `seen` them, by part and quantity.
 create or replace function private.lines_stand(document uuid, seen jsonb) returns boolean
 language sql security definer set search_path = public, pg_temp as $$
   with stands as (

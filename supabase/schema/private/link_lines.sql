@@ -1,5 +1,5 @@
 -- Gives the shelf lines with these part numbers the product that each number means now, because lines are priced by their product. If a number means
--- no product any more, its lines keep the one they have: that has only been renumbered.
+-- no product any more, its lines keep the product that they have, because that has only been renumbered.
 create or replace function private.link_lines(distributor uuid, numbers text[]) returns void language plpgsql as $$
 begin
   with known as materialized (select w.part_no, p.id from unnest(numbers) w (part_no), private.product_of(w.part_no, distributor) p)

@@ -4,6 +4,8 @@ create or replace function private.move_machines(act text, store text, machines 
   document uuid default gen_random_uuid())
 returns void language plpgsql as $$
 declare
+  -- How the document's notes begin. `private.happened_at`, `rn_equipment_place`, `rn_equipment_collect` and `rn_equipment_undo` recognise the
+  -- document by these words: if you change them, change them there, too.
   heading constant text := case act
     when 'place' then 'Placed at %s: ' when 'undo' then 'Return undone at %s: ' when 'collect' then 'Returned from %s: '
     when 'delete' then 'Deleted from %s — never placed: ' end;

@@ -7,7 +7,7 @@ declare
   number text;
   written text := answer;
 begin
-  -- Does what was left for the end of the transaction, so that others don't wait for that, too.
+  -- Adds up now what was left for the end of the transaction (`private.due_sums`), so that others don't wait for that, too.
   set constraints all immediate;
   for doc in
     select id, distributor_id

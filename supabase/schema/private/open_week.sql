@@ -1,6 +1,6 @@
--- The week in which something of a store is booked, such as a sale or a payment: the given week or, if that is turned in already, the next open one.
--- Otherwise it would be on no check-in sheet. A sheet also has what is filed up to three days after its week, because the weeks may have ended on
--- another weekday then.
+-- The week under which something of a store is filed, such as a sale or a payment: the given week or, if that is turned in already, the next open
+-- one. Otherwise it would stand on no check-in sheet. A sheet also has what is filed up to three days after its week, because the weeks may have
+-- ended on another weekday then.
 -- An earlier week that was reopened takes new entries again, even if a later one is turned in, unless the later sheet was turned in
 -- for that week, too (`claim_week`).
 create or replace function private.open_week(week date, store uuid) returns date
@@ -9,8 +9,8 @@ declare
   closed constant date := private.closed_for(store);
 begin
   if (week <= private.filed_until(closed)) is not true or week > private.filed_until(coalesce(private.left_behind(store), '-infinity')) and (
-    -- The week was reopened if all sheets that cover it are open, and no later sheet has claimed them. Several may cover it, and one of these may
-    -- have been turned in by itself since.
+    -- The week was reopened if all sheets that cover it are open, and none of them was turned in together with a later sheet (`claim_week`). Several
+    -- may cover it, and one of these may have been turned in by itself since.
     select bool_and(submitted_at is null and claim_week is null) from rn_week_checkins s
     where territory_id = (select territory_id from accounts where id = store)
       -- The first two of these conditions follow from the third. Without them, Postgres would look through the sheets of all years, again for each

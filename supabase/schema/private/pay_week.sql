@@ -1,5 +1,5 @@
--- The week under which the work of a day is booked, named by the date on which it ends. The two days after that still belong to it: if weeks end on
--- Fridays, the work of a Sunday is booked under the Friday before.
+-- The week under which the work of a day is filed, named by the date on which it ends. The two days after that still belong to it: if weeks end on
+-- Fridays, the work of a Sunday is filed under the Friday before.
 create or replace function private.pay_week(day date, distributor uuid) returns date
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 declare

@@ -1,5 +1,6 @@
--- The points of a signature, unpacked from the PNG that the application's own pad makes. The pad packs them with DEFLATE's fixed codes, and shortens
--- only runs of the same byte. Null for an image that was made in any other way.
+-- The points of a signature, unpacked from the PNG that the application's own pad makes. Signatures are compared by their points (`private.drawn`),
+-- because the same drawing can be packed into different files. The pad packs them with DEFLATE's fixed codes, and shortens only runs of the same
+-- byte. Null for an image that was made in any other way.
 create or replace function private.points(image text) returns bytea language plpgsql immutable strict as $$
 declare
   file constant bytea := case when image ~ '^data:image/png;base64,([A-Za-z0-9+/]{4})+([A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$'

@@ -1,3 +1,4 @@
+-- Trigger that has a store's `private.purchase_years` added up anew when one of its purchases is made, changed or deleted.
 create or replace function private.purchase_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

@@ -1,3 +1,4 @@
+-- Trigger that has a store's `private.purchase_years` added up anew when the cost of one of its purchases changes.
 create or replace function private.purchase_priced() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

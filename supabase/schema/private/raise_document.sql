@@ -49,8 +49,8 @@ begin
   end if;
 
   made := false;
-  -- An existing document is used in place of this one. If a driver was to deliver this one, the existing draft goes to the driver. If several
-  -- documents can still change, nobody can tell which of them is meant, so all stay as they are.
+  -- An existing document takes the place of the requested one. If the requested one was for a driver to deliver, an existing draft goes to the
+  -- driver. If several documents can still change, nobody can tell which of them is meant, so all stay as they are.
   id := coalesce(free[1], standing[1], id);
   if cardinality(free) = 1 then
     update rn_invoices i set status = 'ordered', ordered_at = head.ordered_at

@@ -38,6 +38,7 @@ begin
     from jsonb_populate_recordset(null::rn_special_orders, p_requests) r));
 
   begin
+    -- New documents get their numbers at the end of the request (`private.number_paper`).
     perform set_config('fieldhand.numbers', 'last', true);
     for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
       select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'));
@@ -51,7 +52,8 @@ begin
       'followed', private.follow_call(p_visit, fixed));
   end;
   answer := answer || jsonb_build_object('followed', private.follow_call(p_visit, fixed));
-  -- `made` is also true for a document that had landed before. If it is signed by now, people were told then.
+  -- New paper may make the call's paper bill more than the call orders. If so, the people who made the documents that can't change any more are told.
+  -- `made` is also true for a document that had landed before. If that is signed by now, these people were told when it landed.
   if exists (select from jsonb_to_recordset(raised) as r (id uuid, made boolean) join rn_invoices using (id) where made and signed_at is null) then
     perform private.tell_others(array(
       select (d ->> 'id')::uuid from jsonb_array_elements(answer -> 'followed' -> 'docs') d where d -> 'says' <> '[]'));

@@ -1,3 +1,5 @@
+-- Adds a row rule to a table with the amounts of documents (`rows_of`). People read those of the stores that they reach, and a store's login only
+-- those of signed documents. Drivers and warehouse people read those of deliveries, if they may see prices.
 create or replace procedure private.read_with_prices(rows_of regclass) language plpgsql as $$
 begin
   execute format($rule$

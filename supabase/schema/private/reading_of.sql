@@ -1,3 +1,4 @@
+-- All that stands on a check-in sheet, as `private.checkin_period` answers it.
 create or replace function private.reading_of(sheet rn_week_checkins) returns jsonb language plpgsql as $$
 begin
   return private.checkin_period(

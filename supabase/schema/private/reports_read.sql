@@ -1,3 +1,5 @@
+-- Adds a row rule to a table with the history of earlier years (`rows_of`). Admins and people with the capability `report_all_territories` read all
+-- rows, others those of their territories and stores.
 create or replace procedure private.reports_read(rows_of regclass) language plpgsql as $$
 begin
   execute format($rule$

@@ -1,4 +1,5 @@
--- The columns that all tables of requests have. Each of these tables is made with `like private.request`.
+-- The columns that all tables of requests have. Each of these tables is made with `like private.request`. Only `private.request_stamp` writes
+-- `status`: it follows from the times.
 create table private.request (
   id uuid not null default gen_random_uuid() primary key,
   status text not null default 'requested' check (status in ('requested', 'approved', 'declined', 'fulfilled', 'revoked')),

@@ -18,10 +18,12 @@ begin
       where distributor_id = distributor and private.part_name(null, part_no) = any (array(
         select private.part_name(null, written) from unnest(spelled) p, lateral (values (p.part_no), (p.part_short)) v (written)
         where p.distributor_id = distributor)));
+    -- `private.keep_lines` goes by the product that a line has. So it has to run before `private.link_lines`, which may give the line another one.
     if tg_op = 'INSERT' then perform private.keep_lines(distributor, numbers);
     elsif tg_op = 'UPDATE' then
       -- An import changes products and adds new ones in one statement, and this trigger is called for the changed ones first. Numbers that mean a new
-      -- product now are left for the second call, which begins with `private.keep_lines`.
+      -- product now are left for the second call, which begins with `private.keep_lines`. A product is new if this transaction has written it, and it
+      -- is not among the changed ones (`was`).
       numbers := array(
         select number from unnest(numbers) number where not exists (
           select from rn_products p where p.id in (select id from private.product_of(number, distributor))

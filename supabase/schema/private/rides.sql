@@ -1,3 +1,4 @@
+-- Whether a special order is on a load ticket that its van hasn't received yet.
 create or replace function private.rides(special uuid) returns boolean
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 begin

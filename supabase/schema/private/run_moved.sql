@@ -1,3 +1,4 @@
+-- When payouts are moved to another week, notes on which check-in sheet they stand after that (`claim_week`).
 create or replace function private.run_moved() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin

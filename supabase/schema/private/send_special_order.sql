@@ -34,7 +34,9 @@ begin
   select wanted.distributor_id, wanted.van, w.id, 'load', 'draft', auth.uid()
   from (select) one left join rn_stock_locations w on w.distributor_id = wanted.distributor_id and w.kind = 'warehouse' and w.active
   returning * into ticket;
-  -- The ticket's notes say how many lines it was made with.
+  -- A trigger has put the special orders that wait for this van onto the new ticket, this one among them (`private.load_what_waits`). The notes say
+  -- how many lines it was made with. `private.turndown_effect` and pages find the number by these words (`linesNoted` in `stock/load/open.ts`), so
+  -- the words have to stay.
   update rn_stock_docs set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = ticket.id) || ' lines requested'
   where id = ticket.id;
   return null;

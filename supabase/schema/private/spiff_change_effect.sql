@@ -1,3 +1,5 @@
+-- Trigger that gives a shelf line the requested incentives once they are approved. If the approval is taken back, the line gets the old ones again,
+-- except for those that somebody has changed since: these stay, and `kept` names them.
 create or replace function private.spiff_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   line rn_account_products;

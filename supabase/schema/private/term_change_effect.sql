@@ -1,3 +1,5 @@
+-- Trigger that gives a store the requested terms of payment once they are approved. If the approval is taken back, the store gets the old ones again.
+-- If somebody has set yet others since, those stay, and `kept` names them.
 create or replace function private.term_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   stands text;

@@ -1,3 +1,5 @@
+-- Trigger that sets the requested value of a token once it is approved. If the approval is taken back, the old value counts again. If somebody has
+-- set yet another one since, that stays, and `kept` names it.
 create or replace function private.token_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   stands numeric;
