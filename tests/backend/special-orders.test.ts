@@ -242,6 +242,10 @@ test('whoever takes a delivery himself finds its special orders on a load ticket
   const [load] = await backend.sql('select id from rn_stock_docs where location_id = $1', [at.van.id])
   for (const p_ticket of [null, load!.id])
     expect(await ask(at.rep, 'rn_suggest_load', { ...ahead, p_ticket })).toEqual([])
+  // If the warehouse is asked to discard the ticket, another one will bring them.
+  const discard = 'update rn_stock_docs set discard_requested_by = $2 where id = $1'
+  await backend.sql(discard, [load!.id, at.rep.id])
+  expect(await ask(at.rep, 'rn_suggest_load', ahead)).toEqual([])
   // The warehouse doesn't buy anything for these special orders either.
   expect(await toBuy()).toEqual([])
   // A rep who doesn't wait for the load serves the store with his own goods. If the load then comes short, the store isn't owed the rest.

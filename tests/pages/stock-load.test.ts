@@ -792,6 +792,17 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
     ['C', 10],
   ])
     await aRow(backend, 'rn_van_par', { distributor_id, location_id: van.id, part_no, par })
+  // The warehouse is asked to discard this load, so the van won't get the goods on it.
+  const unwanted = await aRow(backend, 'rn_stock_docs', {
+    distributor_id,
+    location_id: van.id,
+    kind: 'load',
+    status: 'draft',
+    discard_requested_by: admin.id,
+    discard_requested_at: '2026-10-12',
+  })
+  const line = { distributor_id, stock_doc_id: unwanted.id, part_no: 'D', qty_requested: 13 }
+  await aRow(backend, 'rn_stock_doc_lines', line)
 
   await enter()
   await ask({ B: '2' })

@@ -47,9 +47,9 @@ async function readSold(): Promise<Sold | null> {
 }
 
 /**
- * How many of each part other load tickets bring to this van, so that these are not requested twice. The goods of a special order are for its store
- * and don't count. But if the store was served from the van's stock in the meantime, the goods will stay on the van. Then they count, even if they
- * are on this ticket (`load`).
+ * How many of each part other load tickets bring to this van, so that these are not requested twice. Loads that the warehouse is asked to discard
+ * don't count. Nor do the goods of a special order, which are for its store. But if the store was served from the van's stock in the meantime, the
+ * goods will stay on the van. Then they count, even if they are on this ticket (`load`).
  */
 async function readComing(load: string) {
   const lines = await rnFetchAll(() =>
@@ -61,6 +61,7 @@ async function readComing(load: string) {
       .eq('rn_stock_docs.kind', 'load')
       .eq('rn_stock_docs.status', 'draft')
       .eq('rn_stock_docs.location_id', page.LOC!.id)
+      .is('rn_stock_docs.discard_requested_by', null)
       .or(`stock_doc_id.neq.${load},special_order_id.not.is.null`),
   )
   const parts = new Map<string, number>()

@@ -15,10 +15,15 @@ type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_a
 /** The van's load tickets that are not received yet, as last read. */
 let LOADS_WAITING: Ticket[] = []
 
-/** Whether other load tickets than the one with this id are still to be received. The button Suggest counts their goods as if the van had them. */
-export const hasOtherTickets = (id: string): boolean => LOADS_WAITING.some(ticket => ticket.id !== id)
-
 const isDiscardAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
+
+/**
+ * Whether other load tickets than the one with this id are still to come. The button Suggest counts their goods as if the van had them. A load that
+ * the warehouse is asked to discard doesn't count.
+ */
+export const hasOtherTickets = (id: string): boolean =>
+  LOADS_WAITING.some(ticket => ticket.id !== id && !isDiscardAsked(ticket))
+
 /** Whether the rep can receive the load now. */
 const isPulled = (ticket: Ticket) => !!ticket.pulled_at && !isDiscardAsked(ticket)
 
