@@ -2,7 +2,17 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aGrant, aRow, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
+import {
+  aDistributor,
+  aDocument,
+  aGrant,
+  aRow,
+  aStore,
+  aTerritory,
+  aVan,
+  aWarehouse,
+  type Row,
+} from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { quiet, settles, tablet } from './kit.ts'
 import { gate, late, refusing } from './line.ts'
@@ -112,6 +122,25 @@ test('loads that wait stand in sight, those that are done fold under their day',
   expect((await rows()).slice(3, 5)).toEqual(['▾ Mon, 09/28/2026 · 1', '2026-09-23 12 0 0 verified'])
   await page.getByRole('button', { name: 'Mon, 09/28/2026' }).click()
   expect(await rows()).toHaveLength(5)
+})
+
+test('what waits stays in sight, however much was loaded and delivered since', async () => {
+  await aLoad({ doc_date: '2026-03-02' })
+  const store = await aStore(site.backend, { id: van.territory_id, distributor_id })
+  await aDocument(site.backend, store, { status: 'ordered', ordered_at: '2026-03-02' })
+  await site.backend.sql(
+    `insert into rn_stock_docs (distributor_id, location_id, kind, status, posted_at, doc_date)
+     select $1, $2, 'load', 'posted', now(), current_date from generate_series(1, 1000)`,
+    [distributor_id, van.id],
+  )
+  await site.backend.sql(
+    `insert into rn_invoices (distributor_id, account_id, kind, status, ordered_at, doc_date)
+     select $1, $2, 'product', 'signed', now(), current_date from generate_series(1, 1000)`,
+    [distributor_id, store.id],
+  )
+  await enter(await worker('distributor_admin'))
+  await settles(() => words('#pullCount')).toBe('1 waiting')
+  await settles(() => words('#roundCount')).toBe('1 to deliver')
 })
 
 test('a queue that could not be read says so, and comes by itself later', async () => {

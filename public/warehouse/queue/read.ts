@@ -12,10 +12,19 @@ const postsOnVerify = async () => {
   return error ? null : data?.load_posts_on_verify !== false
 }
 
-/** Reads what the list of loads shows. Loads of one day are sorted by van and id, so that they don't change places when one of them is saved. */
+/**
+ * Reads what the list of loads shows. One answer has 1000 rows at most, so loads that still wait (`draft`) come before those on their van (`posted`).
+ * Loads of one day are sorted by van and id, so that they don't change places when one of them is saved.
+ */
 export const readQueue = early(() =>
   Promise.all([
-    client.from('rn_pull_queue').select('*').order('doc_date', { ascending: false }).order('location_name').order('id'),
+    client
+      .from('rn_pull_queue')
+      .select('*')
+      .order('status')
+      .order('doc_date', { ascending: false })
+      .order('location_name')
+      .order('id'),
     client
       .from('rn_stock_docs')
       .select('id, discard_requested_at, discard_requested_by_name')

@@ -10,11 +10,15 @@ const QUEUE_COLS = `id, distributor_id, kind, status, doc_date, document_no, cus
   bill_to_postal_code, ship_to_name, ship_to_address, ship_to_city, ship_to_state, ship_to_postal_code, ship_to_ref, received_by, delivered_at,
   signed_at, sent_at, printed_at, signed, signed_on_paper, line_count, tax_amount, order_total, may_see_prices, rides_on, salesperson`
 
-/** Reads the deliveries. Those of one day are sorted by number and id, so that they don't change places when one of them is saved. */
+/**
+ * Reads the deliveries. One answer has 1000 rows at most, so those that still have to go out (`ordered`) come before the completed ones (`signed`).
+ * Those of one day are sorted by number and id, so that they don't change places when one of them is saved.
+ */
 export const readRound = early(async () =>
   client
     .from('rn_delivery_queue')
     .select(QUEUE_COLS)
+    .order('status')
     .order('doc_date', { ascending: false })
     .order('document_no')
     .order('id'),
