@@ -64,7 +64,7 @@ export const rep: Guide = {
         html`<kbd>Catalog</kbd> at the top lists every product. Tap one for its prices.`,
       ],
       know: [
-        'You can still change a ticket until the warehouse has pulled it: press Open beside it under “Loads waiting”. A second ticket would ask for the same parts again.',
+        'You can still change a ticket until the warehouse has pulled it: press Open beside it under “Loads waiting”.',
         'To hand parts to another rep, press Transfer. They are on the other van once its rep has signed for them. What others hand you is under “Transfers waiting”: press Sign for it.',
       ],
     },
