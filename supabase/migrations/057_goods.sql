@@ -27,3 +27,14 @@ language sql stable set search_path = public, pg_temp as $$
   ) t using (part_no),
   lateral (select committed + forecast - greatest(on_hand, 0) - coalesce(coming, 0) as need) n
   where need > 0 $$;
+
+-- Sends a special order on its way when somebody marks it filled on the page. If a stock order or the warehouse's shelf fills it,
+-- `rn_stock_order_receive` or `private.fill_from_shelf` sends it.
+create function private.send_filled() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.send_special_order(new.id);
+  return null;
+end $$;
+create trigger rn_special_orders_40_send after update on rn_special_orders for each row
+  when (old.fulfilled_at is null and new.fulfilled_at is not null and new.van_id is null and private.from_page())
+  execute function private.send_filled();
