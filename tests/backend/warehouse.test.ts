@@ -621,6 +621,17 @@ describe('a stock order', () => {
     expect((await linesOf(await aTicket())).map(({ part_no }) => part_no)).toEqual(['X4', 'X3'])
   })
 
+  test('a part on a discarded ticket joins another one of its van, unless that is pulled', async () => {
+    const wanted = await special(await aStore(backend, territory), 'X1', 2, { fulfilled_at: '2026-03-02' })
+    const [first, second, pulled] = [await aTicket(), await aTicket(), await aTicket()]
+    await keeper.client.from('rn_stock_docs').update({ pulled_by: keeper.id }).eq('id', pulled).throwOnError()
+    const discard = (id: string) => rep.client.from('rn_stock_docs').delete().eq('id', id).throwOnError()
+    await discard(first)
+    expect(await linesOf(second)).toMatchObject([{ part_no: 'X1', qty_requested: 2, special_order_id: wanted.id }])
+    await discard(second)
+    expect([await linesOf(pulled), (await specialOf(wanted))!.rides]).toEqual([[], false])
+  })
+
   test('a part that the warehouse has needs no supplier: it is set aside for the oldest request', async () => {
     await stocked(warehouse, 'X1', 3)
     const admin = await backend.login({ role: 'distributor_admin', distributor_id })
