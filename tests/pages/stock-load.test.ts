@@ -400,9 +400,7 @@ test('what the warehouse has pulled meanwhile is not taken off any more, and com
     await row(part).waitFor({ state: 'detached' })
   }
   await page.locator('#loadSave').click()
-  await says(
-    'Ticket saved. The warehouse has pulled A already: 12 come, not 18. The warehouse has pulled B already, so it stays on the ticket.',
-  )
+  await says('Ticket saved. A was pulled already: 12 come, not 18. B was pulled already, so it stays on the ticket.')
   expect(await lines()).toMatchObject([
     { part_no: 'A', received: 12 },
     { part_no: 'B', received: 2 },

@@ -174,13 +174,13 @@ async function sayLinesNotSaved(why: string, wasFilled: boolean): Promise<void> 
   )
 }
 
-/** Says which parts the warehouse had already pulled when the rep changed their quantity. */
+/** Says which parts were already pulled, by the warehouse or by the rep, when the rep changed their quantity. */
 const pulledBeforeWords = (changed: LoadLine[]): string =>
   changed
     .filter(({ stored }) => !isReceiving() && stored!.received !== null && stored!.received !== stored!.asked)
     .map(({ part_no, stored }) => {
       const { asked, received } = stored!
-      return ` The warehouse has pulled ${billOf(part_no)} already: ${tidy(received)} ${received === 1 ? 'comes' : 'come'}, not ${tidy(asked)}.`
+      return ` ${billOf(part_no)} was pulled already: ${tidy(received)} ${received === 1 ? 'comes' : 'come'}, not ${tidy(asked)}.`
     })
     .join('')
 
@@ -192,10 +192,10 @@ function outcome(blank: LoadLine[], pulledWords: string, { why, pulled }: Remova
         'The ticket is carrying both versions — save again before printing.',
     ]
   }
-  // Says what stays on the ticket because the warehouse has pulled it already.
+  // Says what stays on the ticket because it was pulled already.
   const stays = `${pulledWords}${
     pulled.length
-      ? ` The warehouse has pulled ${pulled.join(', ')} already, so ${pulled.length === 1 ? 'it stays' : 'they stay'} on the ticket.`
+      ? ` ${pulled.join(', ')} ${pulled.length === 1 ? 'was pulled already, so it stays' : 'were pulled already, so they stay'} on the ticket.`
       : ''
   }`
   if (!blank.length) return stays ? [`Ticket saved.${stays}`] : ['Ticket saved — print it for the warehouse.', 'ok']
