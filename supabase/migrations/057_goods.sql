@@ -18,7 +18,8 @@ language sql stable set search_path = public, pg_temp as $$
     from rn_stock_locations v
     join rn_stock_docs d on d.location_id = v.id and d.kind = 'load' and d.status = 'draft'
     join rn_stock_doc_lines l on l.stock_doc_id = d.id and (d.id is distinct from p_ticket or l.special_order_id is not null)
-      -- What comes for a store beside its call is nobody's stock; a call that was taken over from a driver has ordered it.
+      -- The goods of a special order are for its store alone, so they cover no other order. But once the rep has taken over the store's delivery from
+      -- a driver, its call orders these goods, too, and they count.
       and not exists (select from rn_special_orders o where o.id = l.special_order_id and private.is_set_aside(o) and not private.is_carried(account_id))
       and (d.discard_requested_by is null or exists (select from rn_special_orders o where o.id = l.special_order_id and private.is_set_aside(o)))
     left join private.product_of(l.part_no) p on true
@@ -57,4 +58,36 @@ begin
   order by d.doc_date desc, d.created_at desc limit 1 for update of d skip locked;
   if found then perform private.load_special_orders(ticket, old.special_order_id); end if;
   return null;
+end $$;
+
+-- As before, and goods of a stock order that nobody has received yet count as `coming` to the warehouse.
+create or replace function rn_on_the_way(p_location uuid) returns jsonb
+language plpgsql stable security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
+  return (
+    with line as (
+      select l.part_no, coalesce(l.qty_received, l.qty_requested) as qty, gives,
+             case when gives then private.left_at(d, l) is not null when d.kind = 'load' then not private.awaits_pull(d) else d.sent_at is not null end as away
+      from rn_stock_docs d
+      join rn_stock_doc_lines l on l.stock_doc_id = d.id,
+      lateral (select p_location is not distinct from case d.kind when 'load' then d.counterparty_location_id else d.location_id end as gives) g
+      where d.status = 'draft' and d.kind in ('load', 'transfer') and p_location in (d.location_id, d.counterparty_location_id)
+      union all
+      select g.part_no, g.qty + g.back, true, true
+      from rn_stock_locations w
+      join rn_invoices i on i.distributor_id = w.distributor_id and i.status = 'ordered' and i.pulled_at is not null and i.delivered_at is null
+      cross join lateral private.given_by(i.id) g
+      where w.id = p_location and w.kind = 'warehouse'
+      union all
+      select l.part_no, l.qty_requested, false, true
+      from rn_stock_docs d join rn_stock_doc_lines l on l.stock_doc_id = d.id
+      where d.location_id = p_location and d.kind = 'order' and d.status = 'draft'
+    ), part as (
+      select gives, part_no, sum(qty) as qty from line where away and qty > 0 group by 1, 2
+    )
+    select jsonb_build_object(
+      'gone', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty) order by part_no) filter (where gives), '[]'),
+      'coming', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty) order by part_no) filter (where not gives), '[]'))
+    from part);
 end $$;

@@ -388,6 +388,9 @@ describe('a stock order', () => {
     const answers = await Promise.all([1, 2].map(() => keeper.client.rpc('rn_stock_order_place', order)))
     expect(answers.map(({ data }) => data as unknown)).toEqual([order.p_id, order.p_id])
     expect(await linesOf(order.p_id)).toHaveLength(1)
+    // Whoever counts the warehouse before the order is received is told that its goods may be there already.
+    const { data: away } = await keeper.client.rpc('rn_on_the_way', { p_location: warehouse.id })
+    expect(away).toEqual({ gone: [], coming: [{ part_no: 'B5', qty: 6 }] })
     const changed = await keeper.client.rpc('rn_stock_order_place', { ...order, p_lines: [{ part_no: 'B5', qty: 7 }] })
     expect(changed.error?.message).toBe('An earlier press has placed this order, as it stood then.')
   })
