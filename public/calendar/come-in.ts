@@ -58,7 +58,9 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     page.TERR = territories.find(({ id }) => id === wanted) ?? null
     rnNav('calendar.html', role, page.TERR?.id, territory_id)
     if (!page.TERR) {
-      rnPickTerritory(territories, 'calendar.html', 'A week is planned one territory at a time', whyAsked(role, wanted))
+      const mine = await rnMyTerritories(client, territories, role, territory_id)
+      const what = 'A week is planned one territory at a time'
+      rnPickTerritory(mine.length ? mine : territories, 'calendar.html', what, whyAsked(role, wanted))
       return
     }
     const { id, name } = page.TERR

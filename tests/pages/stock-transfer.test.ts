@@ -274,6 +274,9 @@ test('what somebody else covers is not called empty, and opens to whoever stands
     // Forms that this page doesn't show must not fail when the page is left.
     await other.reload()
   }
+  // If the territory in a link doesn't exist, Cole can only pick his own.
+  const lost = await open(`calendar.html?t=${crypto.randomUUID()}`, { who: cole })
+  await settles(() => lost.locator('#rnTerrPick .choices a').allInnerTexts()).toEqual(['Territory 14'])
   const page = await open(`stock.html?t=${territories[0]!.id}`, { who: cole })
   await settles(() => words(page, 'main')).toBe(
     'Not your territory Territory 12 is not one of yours: its van is counted and loaded by whoever covers it. Back',
