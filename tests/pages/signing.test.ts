@@ -179,6 +179,21 @@ test('one signature covers the call, Undo takes it back, and its money moves to 
   expect(await payments()).toEqual([{ invoice_id: again.id, method: 'check', amount: 127.5, reference: '77' }])
 })
 
+test('Submit leads on to the other invoice of the call, which the store has signed already', async () => {
+  await begin()
+  await sql('delete from rn_invoices where id = $1', call.slip.id)
+  const later = await another({}, { qty: 2 })
+  await open(call.invoice)
+  await sign()
+  await settles(said).toBe('Signed. Submit commits it.')
+  await open(later)
+  await sign('#signSubmit')
+  await settles(said).toBe(
+    'Submitted. Signed and on file. Email a copy is on the document if the store wants one. Now the invoice from the same call.',
+  )
+  expect(await words('#docTitle')).toBe('Invoice VOD-000001')
+})
+
 test('a signature lands once, however often its answer is lost', async () => {
   await begin({ account: { terms: 'COD' } })
   await open(call.invoice)

@@ -1,7 +1,7 @@
 // Submits the document on screen, offers to undo that, and opens another document of the call or leaves the document.
 import type { CallPaper, PaperView, Signed } from '../../data/index.ts'
 import { isInked, rnDocName, rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
-import { $, counted, html } from '../../theme/index.ts'
+import { $, html } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
 import { sayGone } from '../doc/gone.ts'
 import { openDoc, say, showPaper, withDocLocked } from '../doc/open.ts'
@@ -51,17 +51,10 @@ function offerUndo(docs: CallPaper[]): void {
   rnOfferUndo(label, rnViewUrl({ t: page.TERR?.id, i: first.id, more: more.map(({ id }) => id).join(',') }))
 }
 
-/** What kind of goods a document bills. A call at a throw-away account has an invoice for each kind, and these are no duplicates. */
-const goodsOf = ({ kind, product_kind }: Pick<CallPaper, 'kind' | 'product_kind'>) =>
-  `${kind} ${product_kind ?? 'product'}`
-
 /** Opens another document of the call that isn't finished. If there is none, leads back to where the call was opened, or to the list. */
 async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Promise<void> {
-  const others = call.filter(({ id }) => id !== doc.id)
-  /** Another document of the call that can be signed or submitted now, and bills other goods. */
-  const nextDoc = others.find(
-    one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && goodsOf(one) !== goodsOf(doc),
-  )
+  /** Another document of the call that can be signed or submitted now. */
+  const nextDoc = call.find(one => one.id !== doc.id && ['draft', 'issued'].includes(one.status) && !one.delivered_at)
   const remarked = remark && html` <span class="gold">${remark}</span>`
   if (nextDoc) {
     await Promise.all([load(), openDoc(nextDoc.id)])
@@ -71,18 +64,14 @@ async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Pro
       'ok',
     )
   }
-  /** How many other drafts of the call bill the same kind of goods as the submitted document. They are probably duplicates. */
-  const copies = others.filter(one => one.status === 'draft' && goodsOf(one) === goodsOf(doc)).length
   /** Says that the call is complete, if it is. */
   const settled = visit === 'complete' ? ' All of this call’s paper is settled — the visit is complete.' : ''
-  /** The page from which the rep opened the call. Null if the call has drafts that look like duplicates: the rep has to see these first. */
-  const origin = copies ? null : originUrl()
+  const origin = originUrl()
   if (origin) return rnReturnTo(origin, `Submitted and signed.${settled}${remark && ` ${remark}`}`)
 
   toList()
   await load()
-  const warning = `This call also has ${counted(copies, `other ${rnKindWord(doc.kind)}`)} still in draft — almost certainly a duplicate. Open it and delete it.`
-  say(html`Submitted and signed.${copies ? html` <span class="gold">${warning}</span>` : settled}${remarked}`, 'ok')
+  say(html`Submitted and signed.${settled}${remarked}`, 'ok')
 }
 
 export function wireSubmit(): void {
