@@ -179,7 +179,7 @@ test('one signature covers the call, Undo takes it back, and its money moves to 
   expect(await payments()).toEqual([{ invoice_id: again.id, method: 'check', amount: 127.5, reference: '77' }])
 })
 
-test('Submit leads on to the other invoice of the call, which the store has signed already', async () => {
+test('Submit leads on to the other invoice of the call, which the store has signed already, and Undo leaves that standing', async () => {
   await begin()
   await sql('delete from rn_invoices where id = $1', call.slip.id)
   const later = await another({}, { qty: 2 })
@@ -192,6 +192,12 @@ test('Submit leads on to the other invoice of the call, which the store has sign
     'Submitted. Signed and on file. Email a copy is on the document if the store wants one. Now the invoice from the same call.',
   )
   expect(await words('#docTitle')).toBe('Invoice VOD-000001')
+  await page.locator('#rnUndo a').click()
+  await settles(said).toBe(
+    'Undone. Voided. The call is open again: back to the visit to correct it and raise the paper again. ' +
+      'The invoice VOD-000001 (draft) stays — the goods were signed for.',
+  )
+  expect(await statuses()).toEqual(['draft', 'void'])
 })
 
 test('a signature lands once, however often its answer is lost', async () => {

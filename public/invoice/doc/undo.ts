@@ -29,7 +29,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
   const clearedIds = [doc.id, ...more]
   for (const one of [doc, ...others]) {
     /** The document and the others of its call, or in words why it can't be voided. */
-    const paper = await docsToVoid(one)
+    const paper = await docsToVoid(one, true)
     const back = typeof paper === 'string' ? { why: paper, gone: [], kept: [] } : await takeBack(paper)
     if (back.why) kept.push(`the ${rnDocName(one)}: ${back.why}`)
     else voided.push(one.document_no ?? rnKindWord(one.kind))

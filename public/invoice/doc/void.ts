@@ -34,19 +34,23 @@ const listOf = (docs: Sibling[]) => docs.map(nameAndStatus).join(', ')
 
 /**
  * Reads the document and the others of its call again before they are voided. If that fails, or if the document has changed, answers the reason as a
- * text instead.
+ * text instead. `undo`: the rep isn't asked, so a document that is signed stays even if it wasn't submitted yet.
  */
-export async function docsToVoid(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Promise<ToVoid | string> {
+export async function docsToVoid(
+  doc: Pick<Doc, 'id' | 'visit_id' | 'status'>,
+  undo: boolean,
+): Promise<ToVoid | string> {
   const { data, error } = await readCall(doc)
   if (error) return error.message
-  const others = data.filter(({ id }) => id !== doc.id)
+  const others = data.filter(({ id, status }) => id !== doc.id && status !== 'void')
+  const stays = (one: Sibling) => one.status === 'signed' || (undo && isInked(one))
   /** The document as it is in the database now. */
   const now = data.find(({ id }) => id === doc.id)
   if (!now || now.status === 'draft' || (now.status !== doc.status && !isVoidedHere(now))) return CHANGED
   return {
     doc: now,
-    open: others.filter(({ status }) => status !== 'signed' && status !== 'void'),
-    signed: others.filter(({ status }) => status === 'signed'),
+    open: others.filter(one => !stays(one)),
+    signed: others.filter(stays),
   }
 }
 
@@ -182,7 +186,7 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
  */
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
   /** The document and the others of its call, or in words why it can't be voided. */
-  const paper = await docsToVoid(doc)
+  const paper = await docsToVoid(doc, undo)
   if (typeof paper === 'string') return say(...(await refusalMessage(doc, paper)))
   /** Says which of the call's other open documents are signed or paid for: a sentence for each, or the error as a text. */
   const agreed = undo ? [] : await signedOrPaid(paper.open)
