@@ -850,6 +850,11 @@ describe('a special order', () => {
       'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.',
     )
     await page.getByText('Withdraw request').click()
+    await page.getByText('Tap again to withdraw').click()
+    await settles(message).toBe(
+      'It could not be withdrawn — it may have been decided meanwhile. Reload to see where it stands.',
+    )
+    await site.backend.sql('update rn_special_orders set approved_at = null where id = $1', [order.id])
     let lost = true
     site.line.by(async (call, pass) => {
       const reply = await pass()

@@ -184,7 +184,11 @@ export function rnEditSpecialOrder(
     say('')
     const { status, error, gone } = await whileSaving(async () => {
       // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
-      const taken = await ordersTable().delete().eq('id', id).select('id').abortSignal(timeLimit())
+      const taken = await ordersTable()
+        .delete()
+        .match({ id, status: 'requested' })
+        .select('id')
+        .abortSignal(timeLimit())
       if (taken.error || taken.data.length) return { ...taken, gone: !taken.error }
       // An earlier tap may have withdrawn the request already, with its answer lost.
       const left = await ordersTable().select('id').eq('id', id).abortSignal(timeLimit())
@@ -195,7 +199,7 @@ export function rnEditSpecialOrder(
       !status
         ? 'No answer, so it may or may not be withdrawn. Press again when you are back in signal.'
         : (error?.message ??
-            'It could not be withdrawn — only the person who asked, before it is decided, or a distributor admin.'),
+            'It could not be withdrawn — it may have been decided meanwhile. Reload to see where it stands.'),
     )
   }
 
