@@ -217,6 +217,28 @@ test('a special order that was never asked for stays above the signed invoice wi
   expect(await requests()).toEqual([{ part_no: 'S', status: 'requested' }])
 })
 
+test('of a special order that the store has signed for in part the summary requests the rest', async () => {
+  const { backend } = site
+  await aRow(backend, 'rn_special_orders', {
+    distributor_id,
+    account_id: store.id,
+    requested_by: rep.id,
+    part_no: 'S',
+    product_id: products.S!.id,
+    qty: 2,
+    fulfilled_at: '2026-10-12T12:00:00Z',
+    van_id: van.id,
+  })
+  const invoice = await aPaper({ kind: 'product' })
+  await ordered('S', 2, invoice)
+  await signed(invoice)
+  await backend.sql('update rn_visit_lines set ordered = 5 where visit_id = $1', [call.id])
+  await backend.sql(`update rn_visits set status = 'open' where id = $1`, [call.id])
+  await onSummary()
+  await page.getByRole('button', { name: 'Request 3 as a special order' }).click()
+  await settles(() => words('#sumMsg:not(.busy)')).toMatch(/^Special order requested: 3 × S for/)
+})
+
 test('Cancel names what keeps a call in progress whose documents are all signed', async () => {
   const invoice = await aPaper({ kind: 'product' })
   await ordered('A', 6, invoice)

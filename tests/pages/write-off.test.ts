@@ -116,12 +116,15 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
   expect(await note.inputValue()).toBe('dropped in the van')
 
-  // An OEM part is ordered in cases, and thrown away as it comes.
-  await backend.sql(`update rn_products set oem = 'OEM', case_qty = 24 where id = $1`, [product_id])
+  // An OEM part is ordered in cases, and thrown away as it comes. Though no van carries it, nothing is requested.
+  await backend.sql(`update rn_products set oem = 'OEM', case_qty = 24, special_order = true where id = $1`, [
+    product_id,
+  ])
   await page.reload()
   await page.locator('#v-sheet.on').waitFor()
   await qty.fill('5')
   await page.locator('#toSummary').click()
   await settles(() => words('#sumRows .cases')).toBe('—')
   expect(await page.locator('#sumRows [data-box]').inputValue()).toBe('5')
+  expect(await words('#sumRows .request')).toBe('')
 })

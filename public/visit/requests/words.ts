@@ -3,6 +3,7 @@ import { RN_REQ_WORDS, rnIsAdmin, tidy, usDayAt } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { page, type Line } from '../state.ts'
+import { toRequest } from '../summary/order.ts'
 import { arrivedFor, awayFor, isTurnDownApproved } from './arrivals.ts'
 
 export const requestStatusWords = (status: string) => RN_REQ_WORDS[status] ?? status
@@ -25,8 +26,9 @@ export function reqLine(line: Line): Markup {
   }
   const away = awayFor(line)
   const isOnItsWay = away && (page.READONLY || !isTurnDownApproved(away))
-  if (isOnItsWay || page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
+  const qty = toRequest(line)
+  if (isOnItsWay || page.VISIT?.source === 'import' || !qty) return html``
   return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${tidy(
-    line.ordered,
+    qty,
   )} as a special order</button>`
 }

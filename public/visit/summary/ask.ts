@@ -7,6 +7,7 @@ import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { renderSummary } from './draw.ts'
 import { backToSheet } from './open.ts'
+import { toRequest } from './order.ts'
 
 /** Reads the special orders again, and draws the summary. */
 async function redraw(): Promise<void> {
@@ -14,10 +15,12 @@ async function redraw(): Promise<void> {
   renderSummary()
 }
 
-/** Saves the call, and requests what a line orders as a special order. */
-export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<void> {
+/** Saves the call, and requests as a special order what a line orders and no document bills. */
+export async function raiseRequest(line: Line): Promise<void> {
   const [visit, account] = [page.VISIT!, page.ACCOUNT!]
-  if (!qty || qty <= 0) return
+  const { part_no } = line
+  const qty = toRequest(line)
+  if (!qty) return
   if (!page.READONLY) {
     if (!boxOf('visitDate').value) {
       backToSheet()

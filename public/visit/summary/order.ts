@@ -12,6 +12,9 @@ const unitsOf = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty,
 /** How many units of a line the summary lists: what is ordered, less what is on paper that the rep can't change any more. */
 export const toBill = (line: Line): number => (isFixed(line) ? unitsOf(owedFor(line)) : (line.ordered ?? 0))
 
+/** How many units of a line are still to be requested as a special order. */
+export const toRequest = (line: Line): number => unitsOf(owedFor(line).filter(one => one.isToRequest))
+
 /**
  * The lines of the summary. `ordered`: without units on paper that the rep can't change any more. `due`: also without special orders that haven't
  * arrived.
