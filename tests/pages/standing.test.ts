@@ -217,7 +217,7 @@ test('a special order that was never asked for stays above the signed invoice wi
   expect(await requests()).toEqual([{ part_no: 'S', status: 'requested' }])
 })
 
-test('of a special order that the store has signed for in part the summary requests the rest', async () => {
+test('a special order that the store has signed for is no request any more, and only what is ordered beyond it becomes one', async () => {
   const { backend } = site
   await aRow(backend, 'rn_special_orders', {
     distributor_id,
@@ -232,8 +232,14 @@ test('of a special order that the store has signed for in part the summary reque
   const invoice = await aPaper({ kind: 'product' })
   await ordered('S', 2, invoice)
   await signed(invoice)
-  await backend.sql('update rn_visit_lines set ordered = 5 where visit_id = $1', [call.id])
+  await ordered('Q', 24)
   await backend.sql(`update rn_visits set status = 'open' where id = $1`, [call.id])
+  await onSummary()
+  expect(await pressed('#sumInvoice')).toBe(
+    'OEM slip VOD-000002: Generated — OEM slip, 1 line. The invoice VOD-000001 already stands for this call (signed), so its 1 line was not raised again.',
+  )
+
+  await backend.sql(`update rn_visit_lines set ordered = 5 where visit_id = $1 and part_no = 'S'`, [call.id])
   await onSummary()
   await page.getByRole('button', { name: 'Request 3 as a special order' }).click()
   await settles(() => words('#sumMsg:not(.busy)')).toMatch(/^Special order requested: 3 × S for/)

@@ -155,6 +155,12 @@ export function owedOf(
   })
 }
 
+/** How many units of a line no document bills yet. 0 if the line has gone off the order meanwhile. */
+export function unbilledUnits(line: Line): number {
+  const lines = page.LINES.filter(({ ordered }) => ordered)
+  return unbilledOf(lines)[lines.indexOf(line)]?.bill ?? 0
+}
+
 /**
  * How many ordered units of a part the paper that is being made can't bill, because somebody else hands them over. For a delivery (`forDelivery`)
  * that is the rep, with what is on the van; for the rep's own paper it is the driver, with what is in the warehouse.
