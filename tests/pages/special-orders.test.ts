@@ -561,6 +561,29 @@ async function billElsewhere(): Promise<void> {
   expect(await backend.sql('select from rn_special_orders where invoice_id = $1', [invoice_id])).toHaveLength(1)
 }
 
+test('a finished call that has billed a special order leaves another one of the same part, billed later, unmentioned', async () => {
+  const { backend } = site
+  const [special] = await backend.sql(
+    'update rn_special_orders set van_id = $2 where account_id = $1 returning part_no, product_id, qty, requested_by, van_id',
+    [store.id, van.id],
+  )
+  await raise(await atSummary(), '#sumInvoice')
+  for (const change of [`signed_on_paper = true, status = 'issued'`, `status = 'signed'`])
+    await backend.sql(`update rn_invoices set ${change} where account_id = $1`, [store.id])
+  const [finished] = await backend.sql('select id from rn_visits where account_id = $1', [store.id])
+  await aRow(backend, 'rn_special_orders', { ...special, ...came, distributor_id, account_id: store.id })
+  await billElsewhere()
+  const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })
+  await page.locator('#pickRows [data-past]').first().click()
+  await page.locator(`#histRows [data-visit="${finished!.id}"]`).click()
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+  await page.locator('#v-sum .toSheet').first().click()
+  expect(await words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toBe(
+    'special order — not on the van',
+  )
+})
+
 test.each([
   ['none of it is requested, where nobody has touched that', 1, () => billElsewhere()],
   [

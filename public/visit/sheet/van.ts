@@ -4,7 +4,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
 import { soldHere } from '../held/jobs.ts'
-import { isLocked, lockedFor, owedOf, type Owed } from '../paper/status.ts'
+import { isLocked, lockedFor, owedOf, paperOf, type Owed } from '../paper/status.ts'
 import { arrivedFor, awayFor, whoHandsOver } from '../requests/arrivals.ts'
 import { isDriven, page, type Line } from '../state.ts'
 
@@ -53,7 +53,8 @@ function arrivalLine(line: Line): Markup | null {
   const billable = arrivedFor(line)
   const arrival = billable ?? awayFor(line)
   if (!arrival) return null
-  if (arrival.billedElsewhere) return html`special order billed on another visit`
+  // If this call has billed the part, too, the other visit's special order is a later one.
+  if (arrival.billedElsewhere) return paperOf(line) ? null : html`special order billed on another visit`
   if (arrival.turndown) {
     const state = arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'
     // The rep may have ordered the part all the same. Then it stays on this invoice.
