@@ -228,6 +228,25 @@ test.each([null, 'writeoff'])(
   },
 )
 
+test('what another device has ordered meanwhile is billed under its own number, with its description, and OEM parts on a slip', async () => {
+  const { backend } = site
+  await backend.sql(`update rn_products set bill_no = 'B-9', description = 'Brush' where id = $1`, [products.B!.id])
+  await onVan({ A: 10, B: 10 })
+  await aSavedCall({ A: 6 })
+  await onSheet()
+  await summary()
+  const own = page
+  await onSheet({ B: 3, Q: 24 })
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved/)
+  page = own
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 2 lines, $165.00 · OEM slip, 1 line.')
+  expect(
+    await backend.sql('select * from rn_invoice_lines where distributor_id = $1 order by part_no', [distributor_id]),
+  ).toMatchObject([{ part_no: 'A' }, { part_no: 'B-9', description: 'Brush' }, { part_no: 'Q', oem: true }])
+})
+
 test('a part that is new to the store is billed at its price, though its call was never saved', async () => {
   const { backend } = site
   await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['B', store.id])

@@ -1,6 +1,7 @@
 // Reads what documents are made from, besides the order: prices, products and the store's settings.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
+import { RN_CANON_ROWS } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { readList } from '../price-list.ts'
 import type { Account, Line } from '../state.ts'
@@ -38,8 +39,9 @@ export async function paperInputs(account: Account, lines: Wanted[]): Promise<Pa
   ])
   // What a unit of each part costs the store, by the part's key (`keyOf`): the prices of the shelf. Those of the price list are added below.
   const priceBy = new Map<string, Price>(prices.data.map(price => [keyOf(price.part_no), price]))
-  // The parts as the catalogue has them, by the product's id.
-  const prodBy = new Map(products.data.map(product => [product.id, product]))
+  // The parts as the catalogue has them, by the product's id. The page's own copy of the catalogue has those that were not read just now: somebody
+  // else may have ordered more parts on this call meanwhile.
+  const prodBy = new Map([...(RN_CANON_ROWS ?? []), ...products.data].map(product => [product.id, product]))
   // Parts that aren't on the shelf have the price of the store's price list.
   const others = lines.filter(
     ({ part_no, product_id }) => product_id && !prodBy.get(product_id)?.oem && !priceBy.has(keyOf(part_no)),

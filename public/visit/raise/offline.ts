@@ -1,7 +1,7 @@
 // Makes a call's paper without signal. It is held on the device, and sent after the call's held save. Refused where the call may have other paper.
 import { rnOutbox, rnUnansweredPaper, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
-import { rnCanonRow, rnPayMethodOf, toCents } from '../../session/index.ts'
+import { rnPayMethodOf, toCents } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { heldInvoiceFor, heldVisitJob, loadHeld } from '../held/jobs.ts'
@@ -44,14 +44,9 @@ function heldCount(visit: string | null): HeldVisit {
   )
 }
 
-/** What the paper is made from, read from the device's copy. Products and prices that the copy lacks are taken from the page. */
+/** What the paper is made from, read from the device's copy. Prices that the copy lacks are taken from the page. */
 async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Settings }> {
   const inputs = await paperInputs(page.ACCOUNT!, lines)
-  for (const { part_no, product_id } of lines) {
-    const product = rnCanonRow(part_no)
-    if (product && product_id && !inputs.prodBy.has(product_id))
-      inputs.prodBy.set(product_id, { ...product, special_order: !!product.special_order })
-  }
   const unpriced = lines.filter(({ part_no }) => !inputs.priceBy.has(keyOf(part_no)))
   if (unpriced.length) await loadAccountPricing(page.ACCOUNT!.id)
   for (const { part_no } of unpriced) {
