@@ -100,21 +100,33 @@ test('numbers have no gap, whoever raises at once, in one request or in several,
   }
 })
 
-test('a part that the office has put on the shelf meanwhile keeps its place there, and its level unless the rep has set one', async () => {
-  const own = { distributor_id: at.distributor_id, account_id: at.store.id }
-  await aRow(backend, 'rn_account_products', { ...own, part_no: '77A', par: 4, service_label: 'Injectors', sort: 3 })
-  const join = async (par: number | null) => {
+test('a part that is on the shelf by now, or was put away, keeps its line there, and its level unless the rep has set one', async () => {
+  const { distributor_id, store } = at
+  const own = { distributor_id, account_id: store.id }
+  const shelved = { part_no: '77A', par: 4, service_label: 'Injectors', sort: 3, source: 'manual' }
+  const putAway = { ...shelved, part_no: '2310', sort: 4 }
+  await aRow(backend, 'rn_account_products', { ...own, ...shelved })
+  await aRow(backend, 'rn_account_products', { ...own, ...putAway, active: false })
+  const join = async (part_no: string, par: number | null = null, ...spellings: string[]) => {
     const asked = press(at, at.rep, order)
-    const joining = { ...own, part_no: '77A', par, service_label: 'Other', sort: 9, active: true, source: 'visit' }
-    Object.assign(asked.p_save!, { joining: [joining] })
+    const joining = { ...own, part_no, par, service_label: 'Other', sort: 9, active: true, source: 'visit' }
+    Object.assign(asked.p_save!, {
+      joining: [joining, ...spellings.map(spelling => ({ ...joining, part_no: spelling }))],
+    })
     await raise(at.rep, asked)
     return backend.sql(
-      `select par::float, service_label, sort from rn_account_products where account_id = $1 and part_no = '77A'`,
-      [at.store.id],
+      `select part_no, par::float, service_label, sort, source from rn_account_products where account_id = $1 and active
+       order by sort`,
+      [store.id],
     )
   }
-  expect(await join(null)).toEqual([{ par: 4, service_label: 'Injectors', sort: 3 }])
-  expect(await join(6)).toEqual([{ par: 6, service_label: 'Injectors', sort: 3 }])
+  expect(await join('77A')).toEqual([shelved])
+  expect(await join('77A', 6)).toEqual([{ ...shelved, par: 6 }])
+  // Two people may have typed its number in two ways.
+  expect(await join('002310', null, '2310')).toEqual([{ ...shelved, par: 6 }, putAway])
+  // Another part, though its number differs in zeros alone.
+  await aRow(backend, 'rn_products', { distributor_id, part_no: '02310' })
+  expect(await join('02310')).toMatchObject([{ part_no: '77A' }, putAway, { part_no: '02310', par: null }])
 })
 
 /** Who waits for somebody else's lock. */

@@ -1,0 +1,35 @@
+-- As before; and a part that was put away comes back as the line that it had, even if that line spells the part number otherwise.
+create or replace function private.save_shelf(levels jsonb, joining jsonb) returns jsonb language plpgsql as $$
+declare
+  step text := 'levels';
+  written int;
+begin
+  -- Two calls at a store may change the same lines in different orders. Without this lock, each could wait for the other.
+  perform pg_advisory_xact_lock(hashtextextended('shelf ' || private.this_store(), 0)) where levels <> '[]' or joining <> '[]';
+  update rn_account_products p set par = l.par, active = coalesce(l.active, p.active), updated_at = l.updated_at
+  from jsonb_populate_recordset(null::rn_account_products, levels) l where l.id = p.id;
+  get diagnostics written = row_count;
+  perform private.check(written = (select count(*) from rn_account_products where id in (select (l ->> 'id')::uuid from jsonb_array_elements(levels) l)),
+    'this login may not change this');
+  step := 'joining';
+  joining := (
+    -- If a call brings a part in two spellings, both may have become the line that the shelf has.
+    select jsonb_agg(joined.line) from (
+      select distinct on (line ->> 'part_no') line
+      from jsonb_array_elements(joining) j
+      cross join lateral (select private.standing_store((j ->> 'account_id')::uuid) as store) s
+      cross join lateral (select j || jsonb_build_object('account_id', store) || coalesce((
+        select jsonb_build_object('part_no', part_no, 'par', coalesce((j ->> 'par')::numeric, par), 'service_label', service_label, 'sort', sort,
+          'source', source)
+        from rn_account_products
+        where account_id = store and (part_no = j ->> 'part_no' or
+          private.part_of(product_id, part_no, distributor_id) = private.part_of((j ->> 'product_id')::uuid, j ->> 'part_no', distributor_id))
+        order by active desc, part_no = j ->> 'part_no' desc limit 1), '{}') as line) l) joined);
+  perform private.write_rows('rn_account_products', joining, 'account_id, part_no');
+  return jsonb_build_object('shelf', (
+    select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')
+    from jsonb_populate_recordset(null::rn_account_products, joining) j join rn_account_products p using (account_id, part_no)));
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  return jsonb_build_object('unshelved', jsonb_build_object('of', step, 'why', sqlerrm));
+end $$;
