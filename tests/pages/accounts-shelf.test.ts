@@ -414,6 +414,18 @@ test('a part keeps the incentives in force on whatever line it is typed, however
     ['00211', 2],
     ['00115', 1],
   ])
+  // A part that is removed and added anew keeps them, too, and what is typed for it has to be approved.
+  await page.locator('[data-remove="0"]').click()
+  await page.locator('#mRemove.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  await page.locator('[data-sadd]').click()
+  await page.getByRole('button', { name: 'Pricing', exact: true }).click()
+  await box(page, 'part_no', 1).fill('00211')
+  await box(page, 'advisor_incentive', 1).fill('9')
+  expect(await save(page)).toMatch(/^Saved\. 1 incentive change sent for approval/)
+  expect(await stored('part_no, advisor_incentive::float')).toEqual([
+    ['00115', 1],
+    ['00211', 2],
+  ])
 })
 
 test('a line is added or taken off, and the others keep the order that somebody else has given them', async () => {

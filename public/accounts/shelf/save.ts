@@ -345,8 +345,9 @@ async function write(
   const why = refusal(written, 0)
   if (why !== null) return { why, ...(tellsOutcome(written) && { known }) }
   for (const { key, now } of plan.rows) if (!now) stored.delete(key.id!)
-  // Since the page was opened, the distributor has begun to require approval: the changes are sent as requests.
-  if (!page.SPIFF_HOLD && isGated(plan.rows, written.data!)) {
+  // The distributor has begun to require approval since the page was opened, or a part that was removed is back with its former incentives. What was
+  // typed is requested then.
+  if (isGated(plan.rows, written.data!)) {
     page.SPIFF_HOLD = true
     return write(account, lines, known, redraw)
   }
