@@ -28,7 +28,8 @@ export function drawHead(account: Account): void {
   const start = linkOf('start')
   // The throw-away account has no shelf: its parts are typed in. On a retired account, no call can be opened.
   start.hidden = !!archived_at || (!isThrowAway && !page.SHELVES.get(id)?.length)
-  start.textContent = start.dataset.base = isThrowAway ? 'Start a throw-away' : 'Start a visit'
+  // The button's words while no call is open. The card with the past calls knows whether one is, and writes them.
+  start.dataset.base = isThrowAway ? 'Start a throw-away' : 'Start a visit'
   start.href = `visit.html?a=${id}&t=${account.territory_id ?? rnParam('t') ?? ''}${rnReturnHere()}`
   $('wants').textContent = stillNeeds(id).join(' ')
   linkOf('toTracker').href = `dashboard.html?${linkQuery}`
