@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { holdTime, settles, tablet } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -342,6 +342,17 @@ describe('a new account', () => {
     answer.open()
     await settles(() => text(page, '#v-detail h1')).toBe('Gray Nissan')
     expect(await page.locator('#f_phone').inputValue()).toBe('')
+  })
+
+  test('is typed in undisturbed by a store that was pressed just before', async () => {
+    await store('Birch Auto')
+    const page = await open()
+    await page.getByRole('link', { name: 'Birch Auto' }).evaluate((link: HTMLElement) => {
+      link.click()
+      document.getElementById('newAccount')!.click()
+    })
+    await holdTime(page)
+    expect(await page.locator('#m_name').isVisible()).toBe(true)
   })
 
   test('is asked for by a rep, once for a name however often the answer is lost', async () => {

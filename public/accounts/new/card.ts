@@ -8,6 +8,7 @@ import { whyUntitled } from '../contacts/records.ts'
 import { sayOnList } from '../list/done.ts'
 import { loadList } from '../load.ts'
 import { openAccount } from '../record/open.ts'
+import { closeDetail } from '../record/save.ts'
 import { setForm } from '../settings/form.ts'
 import { accountWith, isDistributor, page } from '../state.ts'
 import { crumb, isShowing, show } from '../views.ts'
@@ -37,6 +38,8 @@ function showWay(way: string): void {
 
 function openNew(): void {
   newAccount = { id: crypto.randomUUID() }
+  // A store that was pressed in the list, and is still being read, doesn't open any more.
+  closeDetail()
   clearImport()
   // Somebody who comes back during an import wants to see how far it is.
   showWay(isImporting() ? 'import' : 'type')
