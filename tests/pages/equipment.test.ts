@@ -101,6 +101,22 @@ test('one machine goes out and comes back, and the ledger follows each step', as
   expect(await site.backend.sql('select from rn_account_equipment where account_id = $1', [store.id])).toEqual([])
 })
 
+test('several machines of one part are typed in a row, each with its description and cost', async () => {
+  const page = await openCard()
+  await page.locator('#eqAdd').click()
+  for (let i = 0; i < 2; i++) {
+    await page.locator('#eqLent [data-id=new] [name=part]').fill('937')
+    await page.keyboard.press('Enter')
+    await says(page, 'Added — 1 × 937 off the territory North van.')
+  }
+  const machine = { description: 'Fluid exchanger', cost: 500 }
+  expect(
+    await site.backend.sql('select description, cost::float from rn_account_equipment where account_id = $1', [
+      store.id,
+    ]),
+  ).toEqual([machine, machine])
+})
+
 test('an agreement whose raise failed, or whose answer was lost, is raised once', async () => {
   const terms = { jurisdiction: 'CO', title: 'Loan', body: 'Clause one.' }
   await add('rn_equipment_terms', terms)

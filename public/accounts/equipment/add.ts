@@ -32,6 +32,7 @@ function clearBoxes(): void {
   for (const [name, box] of Object.entries(boxes())) {
     box.value = name === 'placed' ? rnToday() : ''
     delete box.dataset.filled
+    delete box.dataset.asked
   }
   lockBoxes(false)
 }
