@@ -218,9 +218,14 @@ test('what was typed outlasts a card that cannot be read, and is paid in the wee
   await page.locator('[data-group=technician] h3 button').click()
   await page.locator('#spiffWeek').fill('2026-10-02')
   await asked.opened
-  await cell(page, 'Bo Ray', 'five').fill('7')
-  await saveCounts(page)
+  // The boxes are still those of the former week, and take nothing.
+  await cell(page, 'Bo Ray', 'five').focus()
+  await page.keyboard.type('9')
+  expect(await cell(page, 'Bo Ray', 'five').inputValue()).toBe('0')
   slow.open()
+  await cell(page, 'Bo Ray', 'five').click()
+  await page.keyboard.type('7')
+  await saveCounts(page)
   await settles(() => said(page)).toBe('Saved 1 line.')
   expect(await paid()).toEqual(['Amy Lee 5 20 card 2026-10-09', 'Bo Ray 7 35 card 2026-10-02'])
 })

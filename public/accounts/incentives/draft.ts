@@ -61,10 +61,10 @@ export const unsavedKeys = (): string[] =>
     key => (textAt(key) !== textAt(key, spiff.BASE) || spiff.RETYPED.has(key)) && hasBox(key),
   )
 
-/** Keeps unsaved input on the device, as a draft for `week`. If there is none, the old draft is deleted. */
-export function writeDraft(week = spiff.SHOWN_WEEK): void {
+/** Keeps unsaved input on the device, as a draft for the week on screen. If there is none, the old draft is deleted. */
+export function writeDraft(): void {
   // `FOR`: the id of the account. `DIRTY`: whether anything isn't saved. `sentLineIds`: the ids of lines whose save had no answer.
-  const { FOR, DIRTY, SENT: sentLineIds, REPORT: report } = spiff
+  const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sentLineIds, REPORT: report } = spiff
   // Without a grid nothing can be typed, and an earlier draft waits until there is one.
   if (!FOR || !week || bodyKind() === 'failed' || bodyKind() === 'build') return
   // The keys of the boxes that hold unsaved text.

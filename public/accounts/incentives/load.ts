@@ -85,6 +85,9 @@ type Grid = Awaited<ReturnType<typeof readGrid>>
 const readWeek = ({ id }: Store, week: string) =>
   client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 
+/** Locks the boxes, which then fade after a moment, or unlocks them. */
+const lockBoxes = (isLocked: boolean) => assign($('spiffBody'), { inert: isLocked, ariaBusy: String(isLocked) })
+
 /**
  * Reads an account, and the week that the card is to show. In the answer, `saves` has the payouts of that week, and `typed` what somebody has typed
  * during the reading, by the keys of the boxes.
@@ -97,6 +100,8 @@ async function read(store: Store) {
   const week = spiff.WEEK ?? readDraft(spiff.FOR ?? '')?.week ?? rnPayWeek()
   // If the day on which the weeks end could not be read, this may be the wrong week. The card then shows only the error, and is read again.
   if (!spiff.WEEK && !RN_WEEK_END_ERROR) boxOf('spiffWeek').value = spiff.WEEK = week
+  // The boxes are locked while another week is being read, because they still show the former one.
+  lockBoxes(week !== spiff.SHOWN_WEEK)
   // The text of every box before the requests are sent.
   const before = allTexts()
   const [grid, saves] = await Promise.all([readGrid(store), readWeek(store, week)])
@@ -141,14 +146,14 @@ const readAndShow = newest(read, ({ week, grid, saves, typed }, { id }) => {
   const FAILED = gridError(grid) || RN_WEEK_END_ERROR || ''
   const WEEK_FAILED = saves.error?.message ?? ''
   const isRead = !FAILED && !WEEK_FAILED
-  // The boxes on screen are replaced now, so the device keeps their unsaved input as a draft. If another week was read, only what was typed meanwhile
-  // is kept: it goes into that week's boxes, or into the draft if they can't be shown.
-  if (spiff.DIRTY && (week === spiff.SHOWN_WEEK || !isRead)) writeDraft(week)
+  // The boxes on screen are replaced now, so the device keeps their unsaved input as a draft.
+  if (spiff.DIRTY && week === spiff.SHOWN_WEEK) writeDraft()
   forgetReading()
   refresh.outdate()
   assign(spiff, { FAILED, WEEK_FAILED, SHOWN_WEEK: week, TYPED: isRead ? typed : null })
   setGridData(grid)
   if (!WEEK_FAILED) fillBoxes(saves.data as unknown as Week)
+  lockBoxes(false)
   showAccount(id)
   return isRead
 })

@@ -21,7 +21,7 @@ async function mayLeaveWeek(week: string): Promise<boolean> {
 async function openChosenWeek(): Promise<void> {
   const box = boxOf('spiffWeek')
   const account = accountWith(spiff.FOR)
-  // The week that was chosen before. If it is still being read, what is typed now belongs to it, and not to the week on screen.
+  // The week that was chosen before. It may still be on its way, and the week on screen another one.
   const { WEEK: formerWeek } = spiff
   const chosenDate = box.value
   if (!account || !formerWeek || chosenDate === formerWeek) return
