@@ -566,6 +566,18 @@ test('a date that is chosen before the card is read replaces neither the present
   ])
 })
 
+test('unsaved counts of a past week that turn out to be saved leave the card on the present week', async () => {
+  const first = await open()
+  await cell(first, 'Amy Lee', 'service').fill('2')
+  await saveCounts(first)
+  await settles(() => said(first)).toBe('Saved 1 line.')
+  const counts = { [`${people['Amy Lee']!.id}|${columns.service!.id}`]: '2' }
+  const draft = JSON.stringify({ at: '2026-10-09T15:00:00Z', week: '2026-10-09', counts })
+  const page = await open({ who: rep, now: '2026-10-14T09:00', stored: { [`rn.spiffDraft.${store.id}`]: draft } })
+  await settles(() => page.locator('#spiffWeek').inputValue()).toBe('2026-10-16')
+  await settles(() => cell(page, 'Amy Lee', 'service').inputValue()).toBe('0')
+})
+
 test('a card that was opened before the distributor’s week end could be read shows the right week afterwards', async () => {
   await aRow(site.backend, 'rn_distributor_settings', { distributor_id: store.distributor_id, week_ends_on: 3 })
   site.line.by(refusing('rn_distributor_settings'))

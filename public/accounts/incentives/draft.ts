@@ -138,21 +138,24 @@ function restoreReport({ sent, report, brought: held }: Draft): void {
 
 /**
  * Brings back what the draft on this device holds besides counts: what a commission report has brought, and the saves that got no answer. The counts
- * are in their boxes already. The card says how many were restored, without those that were `typed` just now.
+ * are in their boxes already. The card says how many were restored, without those that were `typed` just now. Answers whether nothing of the draft is
+ * unsaved any more.
  */
-export function restoreDraft(typed: ReadonlyMap<string, string>): void {
+export function restoreDraft(typed: ReadonlyMap<string, string>): boolean {
   const draft = draftOfWeek()
   // Without a grid there are no boxes for the draft, so it waits until there is one.
-  if (!draft || bodyKind() === 'build') return
+  if (!draft || bodyKind() === 'build') return false
   restoreReport(draft)
   // How many boxes hold values of the draft.
   const n = unsavedKeys().filter(key => !typed.has(key)).length
   if (n || hasReportLeftovers()) assign(spiff, { DIRTY: true, RESTORED: { n, at: draft.at } })
   else if (!typed.size) {
-    // Nothing of the draft is unsaved: the save that got no answer has worked after all.
+    // The save that got no answer has worked after all.
     assign(spiff, { SENT: [], REPORT: null })
     dropDraft()
+    return true
   }
+  return false
 }
 
 /** Notes that the Incentives card holds something that isn't saved. */

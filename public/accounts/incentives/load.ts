@@ -5,7 +5,7 @@ import { isInPot, RN_WEEK_END_ERROR, rnLoadWeekEnd, rnPayWeek } from '../../sess
 import { $, assign } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
-import { page, type Account } from '../state.ts'
+import { accountWith, page, type Account } from '../state.ts'
 import { lockReportDuring } from './busy.ts'
 import { noteUnsaved, readDraft, restoreCounts, restoreDraft, writeDraft } from './draft.ts'
 import { headingOf, sortColumns } from './headings.ts'
@@ -17,6 +17,7 @@ import {
   forgetAccount,
   forgetReading,
   forgetReport,
+  isWeekOver,
   redraw,
   rosterPeople,
   spiff,
@@ -197,8 +198,14 @@ function openWeek(account: string, typed: ReadonlyMap<string, string>): void {
   restoreCounts(typed)
   layOutGrid(account)
   spiff.DMS_POT = potFromShares()
-  restoreDraft(typed)
+  const isDraftSaved = restoreDraft(typed)
   if (typed.size) noteUnsaved()
+  // The account was opened in a past week only because of its draft. With nothing unsaved there, the card goes on to the present week.
+  if (isDraftSaved && !spiff.IS_OPENED && isWeekOver()) {
+    spiff.WEEK = null
+    void load(accountWith(account)!)
+  }
+  spiff.IS_OPENED = true
 }
 
 /** Whether a count in this column differs from what is saved. */

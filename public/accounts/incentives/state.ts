@@ -120,6 +120,8 @@ const emptyReport = () => ({
 const emptyAccount = () => ({
   /** The last day of the week that the card is to show. While that week is being read, `SHOWN_WEEK` is still another one. */
   WEEK: null as string | null,
+  /** Whether the card has shown a week of the account. */
+  IS_OPENED: false,
   /** The groups of people whose section of the card is open. */
   SECT_OPEN: new Set<Group>(),
   /** Requests for another token value that wait for approval, by the token's color. */
