@@ -133,6 +133,9 @@ export const { changed, whenChanged } = changes<
 
 /** Whether this login is an admin: admins create, retire and delete accounts at once, and anybody else has to ask for it. */
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
+/** Whether this login can't choose a price list: only an admin may use one that the territory doesn't carry. */
+export const isWithheld = (list: string): boolean =>
+  !isDistributor() && page.CARRIED.length > 0 && !page.CARRIED.includes(list)
 /** Whether this login may do a rep's work, and not only look at it. */
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 

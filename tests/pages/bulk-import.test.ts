@@ -315,6 +315,31 @@ test('the terms of a store that has none are asked for, and the store can be tak
   expect((await asked()).length).toBe(1)
 })
 
+test('a rep imports the rest of a card whose price list the territory does not carry', async () => {
+  const [known, territory_id] = [await aStore(site.backend, territory, { name: 'Main Street Motors' }), territory.id]
+  const { id: price_list_id } = await add('rn_price_lists', { name: 'Carried' })
+  await add('rn_territory_price_lists', { territory_id, price_list_id })
+  await open(await site.backend.login({ role: 'fieldhand', distributor_id: territory.distributor_id, territory_id }))
+  await drop(card())
+  await line('which this territory does not carry').waitFor()
+  expect(await imported()).toContain('4 past visits')
+
+  // The same card, dropped onto the open account.
+  await quiet(page)
+  await page.goto(`accounts.html?a=${String(known.id)}`)
+  await page.locator('#cardSettings.shut h2').click()
+  await page
+    .locator('#cardFile')
+    .setInputFiles({ name: 'Main Street Motors 2026.xlsx', mimeType: '', buffer: runsheetBook() })
+  await page.locator('#cardRead').getByText('This territory does not carry').waitFor()
+  await page.locator('#f_notes').fill('Gate code 7')
+  await page.locator('#cardSettings .saveDetail').click()
+  await page.locator('#cardSettings .saveMsg', { hasText: 'Saved.' }).waitFor()
+  expect(await stored('select phone, notes, price_list_id from rn_account_settings where distributor_id = $1')).toEqual(
+    [{ phone: mainStreet.phone, notes: 'Gate code 7', price_list_id: null }],
+  )
+})
+
 test('an admin who may not decide on terms imports the rest, also onto a store made since the review', async () => {
   await open()
   await drop(card())

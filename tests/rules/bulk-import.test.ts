@@ -90,6 +90,7 @@ describe('a card', () => {
       { id: 'l1', name: 'Fleet' },
       { id: 'l2', name: 'NMQP Product List' },
     ],
+    isWithheld: () => false,
     territory: 'north',
     bringsOnlyCalls: () => false,
   })

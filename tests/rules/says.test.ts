@@ -316,6 +316,7 @@ test('a card that was copied for another store is left alone', async () => {
     accounts: accts.map(each => ({ ...each, territory_id: 'north', distributor_id: 'd', archived_at: null })) as never,
     settings: new Map(),
     lists: [],
+    isWithheld: () => false,
     territory: 'north',
     bringsOnlyCalls: () => false,
   }
@@ -375,6 +376,7 @@ describe('of several workbooks of one store', () => {
     accounts: [],
     settings: new Map(),
     lists: [],
+    isWithheld: () => false,
     territory: 'north',
     bringsOnlyCalls: () => false,
   }

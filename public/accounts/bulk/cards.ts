@@ -73,6 +73,8 @@ export interface OnFile {
   settings: Map<string, Settings>
   /** The distributor's price lists. */
   lists: (typeof page)['LISTS']
+  /** Whether the signed-in person can't give an account that price list. */
+  isWithheld: (list: string) => boolean
   /** The id of the open territory. */
   territory: string | undefined
   /** Whether only a workbook's calls are imported, because it is of an earlier year and the account is set up already. */
@@ -190,10 +192,12 @@ export function skipIfCopy(row: ReviewRow, _: number, rows: ReviewRow[]): Review
 }
 
 /** The price list that the account has already, and the one that it gets. */
-function priceListsFor(card: CardReading['card'], existingAccount: Account | null, { settings, lists }: OnFile) {
+function priceListsFor(card: CardReading['card'], existingAccount: Account | null, onFile: OnFile) {
+  const { settings, lists, isWithheld } = onFile
   const stored = settings.get(existingAccount?.id ?? '')?.price_list_id
   const listOnFile = lists.find(({ id }) => id === stored)?.id ?? null
-  return { listOnFile, list: listOnFile ?? matchList(card.price_list, lists)?.id ?? null }
+  const listOnCard = matchList(card.price_list, lists)?.id
+  return { listOnFile, list: listOnFile ?? (listOnCard && !isWithheld(listOnCard) ? listOnCard : null) }
 }
 
 /**

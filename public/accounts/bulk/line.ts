@@ -5,7 +5,7 @@ import { counted, html, type Markup } from '../../theme/index.ts'
 import { accountChanges, accountChangeWords, mergeSpiff, peopleGone, personOf } from '../people/roster.ts'
 import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
 import { resolveProduct } from '../shelf/lines.ts'
-import { isDistributor, page, type Account, type Settings } from '../state.ts'
+import { isDistributor, isWithheld, page, type Account, type Settings } from '../state.ts'
 import {
   conflictsOf,
   isImportable,
@@ -194,11 +194,13 @@ export const lacksNumber = (row: ReviewedCard): boolean => !row.card.account_no.
 /** The note below a card's price list: why none was found, or why the account keeps the one that it has. */
 export function listNote({ card, list, listOnFile }: ReviewedCard): Markup {
   const words = card.price_list
+  // The price list that the card names.
+  const said = matchList(words, page.LISTS)
+  if (!list && said && isWithheld(said.id))
+    return goldNote(`the card has “${words}” there, which this territory does not carry`)
   if (!list)
     return goldNote(words ? `the card has “${words}” there, which is not a price list` : 'the card names no price list')
   if (list !== listOnFile) return html``
-  // The price list that the card names.
-  const said = matchList(words, page.LISTS)
   return quietNote(
     said && said.id !== list ? `kept as set on the account; the card says “${words}”` : 'as set on the account',
   )
@@ -206,7 +208,10 @@ export function listNote({ card, list, listOnFile }: ReviewedCard): Markup {
 
 /** The distributor's price lists as options. `chosen`: the id of the one that is selected. */
 export const listOptions = (chosen?: string | null): Markup =>
-  html`${page.LISTS.map(({ id, name }) => html`<option value="${id}"${id === chosen && html` selected`}>${name}</option>`)}`
+  html`${page.LISTS.map(
+    ({ id, name }) =>
+      html`<option value="${id}"${id === chosen && html` selected`}${isWithheld(id) && html` disabled`}>${name}</option>`,
+  )}`
 
 function managersCell({ card }: ReviewedCard): Markup {
   const managers = [

@@ -1,7 +1,7 @@
 // What the import of runsheets knows: the cards from the files that were dropped last, and what was answered about them. It is gone when the page
 // closes.
 import { bringsOnlyCalls } from '../runsheet/past.ts'
-import { page } from '../state.ts'
+import { isWithheld, page } from '../state.ts'
 import type { KnownAccount, OnFile, ReviewRow } from './cards.ts'
 import type { EquipmentReview } from './equipment/rows.ts'
 import type { UnknownPart } from './parts.ts'
@@ -29,6 +29,7 @@ export const onFile = (): OnFile => ({
   accounts: [...page.ALL, ...bulk.MADE],
   settings: page.SETTINGS,
   lists: page.LISTS,
+  isWithheld,
   territory: page.TERR?.id,
   bringsOnlyCalls,
 })

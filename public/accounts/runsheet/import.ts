@@ -32,7 +32,7 @@ import { boxText, FIELDS } from '../settings/fields.ts'
 import { chooseOption, controlOf } from '../settings/form.ts'
 import { refreshCosts, renderShelf } from '../shelf/card.ts'
 import { keyOf, shelf } from '../shelf/lines.ts'
-import { page, settingsOf, type Account } from '../state.ts'
+import { isWithheld, page, settingsOf, type Account } from '../state.ts'
 import { keepCalls } from './card.ts'
 import { isOfEarlierYear, thisYear } from './past.ts'
 import { callsOnlyReport, nameOnCard, reportOf, type CardImport, type Kept } from './report.ts'
@@ -150,7 +150,7 @@ function fillPage(
   const pricing = parsePricing(book, keyOf)
   // Some workbooks have the markup only in the lines of their Pricing tab.
   markupFromPricing(card, pricing)
-  const notTaken = fillForm(card, spiff, priceList?.id)
+  const notTaken = fillForm(card, spiff, priceList && !isWithheld(priceList.id) ? priceList.id : undefined)
   fillContacts('f_', contactsFromCard(card))
   // The saved people whom nobody has typed by hand.
   const people = savedRows(page.EMPLOYEES.get(account.id)).map(personOf)

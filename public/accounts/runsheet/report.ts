@@ -11,6 +11,7 @@ import type { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
 import { dateNotes, readNotes } from '../bulk/log-lines.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
 import { accountChangeWords, type accountChanges } from '../people/roster.ts'
+import { isWithheld } from '../state.ts'
 
 /** A value of the workbook that was not taken, because the account has another one; written as the settings form would show it. */
 export interface Kept {
@@ -30,7 +31,7 @@ export interface CardImport {
   su: boolean
   info: boolean
   /** The price list that the workbook names; null if it names none that is known here. */
-  list: { name: string } | null
+  list: { id: string; name: string } | null
   /** The shelf as the workbook lists it, or why it can't be read. */
   shelf: Shelf | Unread
   /** The workbook's Pricing tab, and how well it fits the shelf. */
@@ -160,7 +161,11 @@ function shelfNotes({ shelf, pricing, priced }: CardImport): (Markup | false)[] 
 }
 
 function priceListNote({ card, list }: CardImport): Markup | false {
-  if (list) return false
+  if (list)
+    return (
+      isWithheld(list.id) &&
+      html`<b>This territory does not carry the price list that the card names:</b> “${list.name}”. Only an admin can choose it.`
+    )
   return card.price_list
     ? html`<b>The card names a price list that does not exist here:</b> “${card.price_list}”. Import that master sheet first, or pick the right list below.`
     : html`<b>Set Up Sheet H10 is empty</b>, so the card does not say which price list this account is on.`

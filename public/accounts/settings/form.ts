@@ -1,7 +1,7 @@
 // The settings form. The page has two: for a new account, where the box for the phone number has the id `m_phone`, and in an account's record, where
 // it is `f_phone`.
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import { isDistributor, page, type Settings } from '../state.ts'
+import { isWithheld, page, type Settings } from '../state.ts'
 import { boxText, CHECKS, FIELDS, rnPct, TERMS, valueToStore, type TypedSettings } from './fields.ts'
 
 /** Which of the two forms: `m_` for a new account, `f_` in an account's record. */
@@ -93,9 +93,6 @@ export function chooseOption(select: Control, value: string, words?: string): vo
   addOption(select, value, words)
   select.value = value
 }
-
-/** Whether this login can't choose a price list: only an admin may use one that the territory doesn't carry. */
-const isWithheld = (list: string) => !isDistributor() && page.CARRIED.length > 0 && !page.CARRIED.includes(list)
 
 /** Fills the lists of price lists and of account types. What was chosen stays. */
 export function fillLists(): void {
