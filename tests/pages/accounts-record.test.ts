@@ -616,8 +616,17 @@ describe('retiring', () => {
     }
     await page.locator('#removeWord').fill('RETIRED')
     expect(await page.locator('#removeOk').isDisabled()).toBe(true)
-    await page.locator('#removeWord').fill(' retire ')
-    await page.getByRole('button', { name: 'Retire', exact: true }).click()
+    const confirm = async () => {
+      await page.locator('#removeWord').fill(' retire ')
+      await page.getByRole('button', { name: 'Retire', exact: true }).click()
+    }
+    // If the planned calls stay, another press deletes them.
+    site.line.by(refusing('rn_planned_calls', 'DELETE'))
+    await confirm()
+    await settles(() => text(page, '#endMsg')).toBe('Planned calls: out of order')
+    site.line.by()
+    await page.locator('#retire').click()
+    await confirm()
     await settles(() => text(page, 'main')).toContain(
       'Retired Acme Motors — it is out of the pool and off the calendar. Its history is untouched.',
     )
@@ -636,6 +645,7 @@ describe('retiring', () => {
   })
 
   test('asks about unsaved work first, and says when it was refused', async () => {
+    await add('rn_planned_calls', { territory_id: territory.id, planned_on: '2026-10-01' })
     const page = await open()
     await type(page, { phone: '7' })
     await page.locator('#retire').click()
@@ -648,6 +658,7 @@ describe('retiring', () => {
     await page.locator('#removeOk').click()
     await settles(() => text(page, '#endMsg')).toBe('Only a distributor admin can retire or restore an account.')
     expect([await text(page, '#retire'), await settings('phone')]).toEqual(['Retire account', ['7']])
+    expect(await archived()).toEqual([false, 'planned'])
   })
 })
 

@@ -13,28 +13,29 @@ export function backToList(done: 'retired' | 'restored' | 'deleted', name: strin
   location.assign(`accounts.html?${new URLSearchParams({ t: page.TERR?.id ?? '', [done]: name })}`)
 }
 
-/** Retires an account, or restores it if `archived_at` is null. */
-async function setRetired({ id, name }: Account, archived_at: string | null): Promise<void> {
-  const why = refusal(await client.from('accounts').update({ archived_at }).eq('id', id).select('id'))
-  if (why !== null) return tell('endMsg', why)
-  backToList(archived_at ? 'retired' : 'restored', name)
+/** Deletes the calls that are planned at an account. Returns why that failed, or null. */
+async function deletePlanned(account: string): Promise<string | null> {
+  const calls = () => client.from('rn_planned_calls')
+  // Planned calls that took place are history, and stay.
+  // oxlint-disable-next-line fieldhand/one-way -- a retired account gets no more calls
+  const answer = await calls().delete().eq('account_id', account).neq('status', 'done').select('id')
+  // An answer doesn't name more than 1000 rows, so look whether any are left.
+  const why = await deleteRefusal(answer, Infinity, () =>
+    calls().select('id').eq('account_id', account).neq('status', 'done').limit(1),
+  )
+  return why === null ? null : `Planned calls: ${why}`
 }
 
-/** Deletes the calls that are planned at the account, and retires it. `planned`: how many there are. */
-async function retire(account: Account, planned: number | null): Promise<void> {
-  // Null means that the planned calls could not be counted, not that there are none.
-  if (planned !== 0) {
-    const calls = () => client.from('rn_planned_calls')
-    // Planned calls that took place are history, and stay.
-    // oxlint-disable-next-line fieldhand/one-way -- a retired account gets no more calls
-    const answer = await calls().delete().eq('account_id', account.id).neq('status', 'done').select('id')
-    // An answer doesn't name more than 1000 rows, so look whether any are left.
-    const why = await deleteRefusal(answer, Infinity, () =>
-      calls().select('id').eq('account_id', account.id).neq('status', 'done').limit(1),
-    )
-    if (why !== null) return tell('endMsg', `Planned calls: ${why}`)
-  }
-  await setRetired(account, new Date().toISOString())
+/**
+ * Retires an account, or restores it if `archived_at` is null. `hasPlanned`: whether calls may be planned at the account, which are then deleted. That
+ * comes last: if it fails, another press deletes them, but nobody could bring back the calls of an account that wasn't retired after all.
+ */
+async function setRetired({ id, name }: Account, archived_at: string | null, hasPlanned = false): Promise<void> {
+  const why =
+    refusal(await client.from('accounts').update({ archived_at }).eq('id', id).select('id')) ??
+    (hasPlanned ? await deletePlanned(id) : null)
+  if (why !== null) return tell('endMsg', why)
+  backToList(archived_at ? 'retired' : 'restored', name)
 }
 
 /** Retires the open account after a question, or restores it if it is retired. */
@@ -62,7 +63,8 @@ export async function archiveAccount(): Promise<void> {
     ${open.length > 0 && html`<p>Still open there, and left open: <b>${open.join(', ')}</b>.</p>`}
     <p>Everything it has already done stays exactly as it is — its calls, documents, payouts and equipment, and every report that counts them still does.
       <b>You can restore it at any time.</b></p>`,
-    () => withButtonOff('retire', 'Retiring…', () => retire(account, plannedCount)),
+    // Without a count, the planned calls could not be counted. There may be some.
+    () => withButtonOff('retire', 'Retiring…', () => setRetired(account, new Date().toISOString(), plannedCount !== 0)),
     'RETIRE',
   )
 }
