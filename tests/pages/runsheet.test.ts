@@ -52,9 +52,12 @@ const onFile = () =>
 describe('a workbook on the open account', () => {
   test('fills what is blank, holds the rest, and is written by Save alone', async () => {
     await add('rn_account_products', { account_id: store.id, part_no: '003050', source: 'visit' })
+    await add('rn_account_contacts', { account_id: store.id, role_label: 'Service Manager', name: 'Olga' })
     await open()
     await drop()
     await report().getByText('Nothing is saved until you press Save.').waitFor()
+    // The card's Service Manager is somebody else, whose address is not Olga's.
+    expect(await page.locator('#f_people [data-column=email]').first().inputValue()).toBe('')
     await report().getByText('1 line came off the shelf, because the card does not list it: 003050.').waitFor()
     expect(await page.locator('#f_phone').inputValue()).toBe('505 555 0142')
     expect(await page.locator('#f_address').inputValue()).toBe('99 Other Road')

@@ -58,10 +58,15 @@ describe('contacts', () => {
   })
 
   test('of a workbook find their person before their title, and fill only blanks unless they replace', () => {
-    const onFile = [contact('Owner', 'Dana Reed'), contact('Parts Manager', 'Pat', 'pat@old.example')]
+    const onFile = [
+      contact('Owner', 'Dana Reed'),
+      contact('Parts Manager', 'Pat', 'pat@old.example'),
+      contact('Drive Manager', 'Olga'),
+    ]
     const card = [
       contact('Accounting', 'dana  REED', 'dana@new.example'),
       contact('Parts Manager', '', 'pat@new.example'),
+      contact('Drive Manager', 'Sue', 'sue@new.example'),
       contact('Service Manager', 'Nadia'),
       contact('Other', ''),
     ]
@@ -71,11 +76,13 @@ describe('contacts', () => {
     expect(folded(false)).toEqual([
       ['Owner', 'Dana Reed', 'dana@new.example'],
       ['Parts Manager', 'Pat', 'pat@old.example'],
+      ['Drive Manager', 'Olga', null],
       service,
     ])
     expect(folded(true)).toEqual([
       ['Owner', 'dana  REED', 'dana@new.example'],
       ['Parts Manager', 'Pat', 'pat@new.example'],
+      ['Drive Manager', 'Sue', 'sue@new.example'],
       service,
     ])
   })

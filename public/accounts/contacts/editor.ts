@@ -7,7 +7,14 @@ import { alikeForAll, saveList } from '../record/lists.ts'
 import { confirmRemove } from '../remove.ts'
 import type { Prefix } from '../settings/form.ts'
 import { page, whenChanged } from '../state.ts'
-import { contactsToSave, foldContacts, startingRows, type Contact, type TypedContact } from './records.ts'
+import {
+  contactsToSave,
+  foldContacts,
+  haveOtherNames,
+  startingRows,
+  type Contact,
+  type TypedContact,
+} from './records.ts'
 import { openLogin } from './login-dialog.ts'
 import { loginCell, loginWith } from './logins.ts'
 
@@ -56,7 +63,7 @@ export function fillContacts(prefix: Prefix, fromCard: Omit<TypedContact, 'id'>[
     // The row in the editor that has the same title.
     const rowWithTitle = typedContacts[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
     if (!rowWithTitle) typedContacts[prefix].push({ ...given, id: crypto.randomUUID() })
-    else
+    else if (!haveOtherNames(rowWithTitle, given))
       assign(rowWithTitle, {
         name: rowWithTitle.name.trim() || given.name,
         email: rowWithTitle.email.trim() || given.email,

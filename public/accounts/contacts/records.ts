@@ -54,6 +54,13 @@ export function proposedRole(title: string): 'parts' | 'advisor' | 'manager' {
 type CardContact = Omit<Contact, 'id'>
 
 /**
+ * Whether both contacts have a name, and not the same one. If they share a title, one may have followed the other there, and neither gets the other's
+ * email address.
+ */
+export const haveOtherNames = (one: Pick<CardContact, 'name'>, other: Pick<CardContact, 'name'>): boolean =>
+  !!norm(one.name) && !!norm(other.name) && norm(one.name) !== norm(other.name)
+
+/**
  * Merges a workbook's contacts into the stored ones. A contact is found by name, else by email, else by title, and keeps the title on file. Only
  * blanks are filled, unless the workbook is to replace what is there.
  */
@@ -65,8 +72,9 @@ export function foldContacts(stored: Contact[], fromCard: CardContact[], replace
       .find(Boolean)
     if (!match)
       mergedContacts.push({ ...given, id: crypto.randomUUID(), name: given.name || null, email: given.email || null })
+    if (!match || (!replace && haveOtherNames(match, given))) continue
     for (const column of ['name', 'email'] as const) {
-      if (match && given[column] && (replace || !match[column])) match[column] = given[column]
+      if (given[column] && (replace || !match[column])) match[column] = given[column]
     }
   }
   return mergedContacts
