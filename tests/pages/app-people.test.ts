@@ -282,7 +282,7 @@ describe('a territory', () => {
     }
   })
 
-  test('gets a rep from another one, and whoever moves them hears of the expenses that stay there', async () => {
+  test('gets a rep from another one, and whoever moves them, or deletes a login, hears of the expenses that stay there', async () => {
     const { distributor: distributor_id, t12, t05, rae, admin } = marsh
     const sheet = (week_ending: string, values: Row) =>
       aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: t12.id, week_ending, ...values })
@@ -323,6 +323,27 @@ describe('a territory', () => {
       t12.id,
     )
     expect(await page.locator('#rnSay').isVisible()).toBe(false)
+
+    /** What the message says, up to the name of the person. */
+    const told = async () =>
+      (await page.locator('#rnSay').innerText()).replace(/\s+/g, ' ').replace(/ turn it in.*| open it.*/, '')
+    const owed12 =
+      '$45.50 for the week ending 10/02/2026 and $40.00 that was paid out in tokens: saved, but not turned in.'
+    await manage(page, t05)
+    await press(page, 'Delete the login of Rae', '#mEdit')
+    await press(page, 'Delete', '#mConfirm')
+    await soon(told).toBe(
+      'Expenses are left on the check-in of territory 05 $12.00 for the week ending 10/02/2026: saved, but not turned in. Rae can’t',
+    )
+    await page.goto('app.html?v=orgusers')
+    await page.locator('#userExpand').click()
+    await page.locator(`[data-person="${bo.id}"]`).first().click()
+    await press(page, 'Delete login')
+    await press(page, 'Delete', '#rnConfirm')
+    await soon(told).toBe(`Expenses are left on the check-in of territory 12 ${owed12} Bo can’t`)
+    await page.goto('app.html?v=orgterr')
+    for (const mine of [t12, marsh.t01]) await rowOf(page, mine).getByRole('button', { name: 'Make mine' }).click()
+    await soon(told).toBe(`Expenses are left on the check-in of territory 12 ${owed12} Ann can still`)
   })
 
   test('gets a rep with a login, whose password is handed over', async () => {

@@ -20,6 +20,7 @@ import type { Card } from '../card.ts'
 import { loadTerritories, refreshPeople } from '../load.ts'
 import { page, type Person } from '../state.ts'
 import { drawCoverage } from './coverage.ts'
+import { noteLeft, sayExpensesLeft } from './expenses-left.ts'
 import { askAdmin, doReset } from './logins.ts'
 import { readOverseen, takeOut, takeOutForm, UNREAD } from './overseen.ts'
 import {
@@ -273,7 +274,10 @@ async function deleteLogin(person: Person): Promise<void> {
   else close()
   await refreshPeople()
   // If the login is gone in spite of an error, only the answer was lost. Then the dialog closes.
-  if (page.LOGIN === person && !page.PROFS.some(({ id }) => id === person.id)) close()
+  if (error && page.PROFS.some(({ id }) => id === person.id)) return
+  if (page.LOGIN === person) close()
+  noteLeft(person)
+  await sayExpensesLeft()
 }
 
 async function cancel(): Promise<void> {

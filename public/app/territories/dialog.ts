@@ -15,12 +15,13 @@ import { closeModal, openModal, rnInternalName, rnIsAdmin } from '../../session/
 import { $, counted, html, rnLoading } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
+import { sayExpensesLeft } from '../people/expenses-left.ts'
 import { runsTerritories } from '../people/logins.ts'
 import { changed, page, type Store, type Territory } from '../state.ts'
 import { ask } from './ask.ts'
 import { drawLists, listsNote, saveLists } from './lists.ts'
 import { mayLeaveLogin } from './rep-logins.ts'
-import { saveReps, sayExpensesLeft, showReps } from './reps.ts'
+import { saveReps, showReps } from './reps.ts'
 import { namedAfter } from './throw-away.ts'
 
 /** Who brings the goods of this territory (`delivery_mode`), and the name that its invoices print as the salesperson. */

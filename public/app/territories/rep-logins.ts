@@ -11,6 +11,7 @@ import {
 import { $, html, rnConfirm } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
+import { noteLeft, sayExpensesLeft } from '../people/expenses-left.ts'
 import { askAdmin, doReset } from '../people/logins.ts'
 import { nameOf } from '../people/places.ts'
 import { isMyTerritory } from '../people/reach.ts'
@@ -122,7 +123,10 @@ async function deleteLogin(person: Person): Promise<void> {
   tell('editMsg', answer.error ?? '')
   await loadTerritories()
   // If the login is gone in spite of an error, only the answer was lost. Then the message about the error is cleared.
-  if (!page.PROFS.some(({ id }) => id === person.id)) tell('editMsg', '')
+  if (answer.error && page.PROFS.some(({ id }) => id === person.id)) return
+  tell('editMsg', '')
+  noteLeft(person)
+  await sayExpensesLeft()
 }
 
 export const repLogins: Card = {

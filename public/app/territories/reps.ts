@@ -1,9 +1,9 @@
 // Who runs a territory, chosen in its dialog.
 import { saveRows } from '../../data/index.ts'
 import { client, deleteRefusal, refusal } from '../../page/index.ts'
-import { money, usDate } from '../../session/index.ts'
-import { $, draw, grouped, html, rnSay, withAnd, type Markup } from '../../theme/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
+import { noteLeft } from '../people/expenses-left.ts'
 import { runsTerritories } from '../people/logins.ts'
 import { nameOf, toldApart } from '../people/places.ts'
 import { mayChangeLogin, mayMovePerson } from '../people/reach.ts'
@@ -99,62 +99,6 @@ const putOnTerritory = (person: Person, territory_id: string) =>
       `${nameOf(person)} is on ${page.TERRS.find(({ id }) => id === stands)?.name ?? (stands ? 'another territory' : 'none')} now`,
   )
 
-/** People who were taken off a territory, until `sayExpensesLeft` has told what they are owed there. `from`: the territory's id. */
-const movedAway: { id: string; name: string; from: string }[] = []
-
-/** What people who have left a territory are owed there. */
-interface StillOwed {
-  /** The expenses of people who have left the territory, by week. */
-  weeks: { week_ending: string; amount: number }[]
-  /** Cash that people who have left paid out for tokens, without what is on check-in sheets that were turned in. */
-  cash: number
-  /** The ids of people who have left, and can't open the territory's check-in sheets any more. */
-  shut: string[]
-  /** Whether somebody runs the territory now. */
-  is_run: boolean
-}
-
-/**
- * Tells what people who have left a territory are still owed there, because check-in sheets are not turned in: expenses, and the cash that they have
- * paid to people at stores for tokens.
- */
-export async function sayExpensesLeft(): Promise<void> {
-  for (const [leftTerritory, people] of grouped(movedAway.splice(0), one => one.from)) {
-    const placeWords = `territory ${page.TERRS.find(({ id }) => id === leftTerritory)?.name}`
-    const ids = people.map(({ id }) => id)
-    const { data: stillOwed, error } = await client.rpc(
-      'rn_left_by',
-      { p_territory: leftTerritory, p_gone: ids },
-      { get: true },
-    )
-    if (error) {
-      await rnSay(
-        `Look at the check-in of ${placeWords}`,
-        `Could not read whether expenses are left there: ${error.message}`,
-      )
-      continue
-    }
-    // `weeks`: the expenses of people who have left. `cash`: what they have paid out for tokens. `shut`: the ids of those who can't open the
-    // territory's check-in sheets any more. `is_run`: whether somebody runs the territory now.
-    const { weeks, cash, shut: shutOutIds, is_run } = stillOwed as unknown as StillOwed
-    const owedWords = [
-      ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),
-      ...(cash ? [`${money(cash)} that was paid out in tokens`] : []),
-    ]
-    if (!owedWords.length) continue
-    // People who have left, and can't open the territory's check-in sheets any more.
-    const barred = people.filter(({ id }) => shutOutIds.includes(id))
-    const names = withAnd((barred.length ? barred : people).map(({ name }) => name))
-    const next = barred.length
-      ? `${names} can’t open it any more. Turn it in for them${is_run ? ', or have whoever runs the territory now do so' : ''}.`
-      : `${names} can still turn it in${is_run ? ', or whoever runs the territory now' : ''}.`
-    await rnSay(
-      `Expenses are left on the check-in of ${placeWords}`,
-      `${withAnd(owedWords)}: saved, but not turned in. ${next}`,
-    )
-  }
-}
-
 /** Saves the ticks that were changed: puts people on the territory or takes them off, one after the other. Answers what went wrong, or null. */
 export async function saveReps(territory: string): Promise<string | null> {
   if (!page.FAILED.has('profiles')) unanswered.clear()
@@ -180,7 +124,7 @@ export async function saveReps(territory: string): Promise<string | null> {
         )
     if (problem !== null) return `Rep assignment failed: ${problem}`
     unanswered.delete(id)
-    if (territory_id && territory_id !== wanted) movedAway.push({ id, name: nameOf(person), from: territory_id })
+    if (territory_id !== wanted) noteLeft(person)
     person.territory_id = wanted
     if (id === page.ME?.id) page.ME.territory_id = wanted
   }

@@ -4,6 +4,7 @@ import { rnIsAdmin, rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
+import { noteLeft, sayExpensesLeft } from '../people/expenses-left.ts'
 import { nameOf, runsOrCovers, toldApart } from '../people/places.ts'
 import { isMyTerritory, mayReadStores, NOT_YOURS } from '../people/reach.ts'
 import {
@@ -93,9 +94,12 @@ async function makeMine(id: string, button: HTMLButtonElement): Promise<void> {
     button.textContent = 'Make mine'
     return rnSay('That did not go through', problem)
   }
+  const me = page.PROFS.find(person => person.id === page.ME!.id)
+  if (me) noteLeft(me)
   page.ME!.territory_id = id
   void changed('place')
   await loadTerritories()
+  await sayExpensesLeft()
 }
 
 export const territoryTable: Card = {
