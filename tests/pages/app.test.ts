@@ -323,23 +323,27 @@ describe('a territory’s day', () => {
 
   test('the rep finds her calls in order, what is still open, and a figure on each tile', async () => {
     const { backend } = site
-    const call = ({ id: account_id, distributor_id, territory_id }: Row, planned_on: string, sort = 0) =>
-      aRow(backend, 'rn_planned_calls', {
-        distributor_id,
-        territory_id,
-        account_id,
-        planned_on,
-        sort,
-        status: 'planned',
-      })
+    const call = (
+      { id: account_id, distributor_id, territory_id }: Row,
+      planned_on: string,
+      sort = 0,
+      status = 'planned',
+    ) => aRow(backend, 'rn_planned_calls', { distributor_id, territory_id, account_id, planned_on, sort, status })
     await call(alder, '2026-09-25', 1)
     await call(birch, '2026-09-25')
     await call(cedar, '2026-09-21')
     await aCall(backend, alder, { visit_date: '2026-09-22', status: 'open' })
     const visit = await aCall(backend, cedar, { visit_date: '2026-09-23', status: 'open' })
     await aDocument(backend, cedar, { visit_id: visit.id, status: 'ordered' })
-    const retired = await aStore(backend, territories['12'], { name: 'Elm Auto', archived_at: '2026-09-01T12:00:00Z' })
+    const retired = await aStore(backend, territories['12'], { name: 'Elm Auto', archived_at: '2026-09-24T12:00:00Z' })
     await aCall(backend, retired, { visit_date: '2026-09-01', status: 'open' })
+    // The store was retired after today's call.
+    await call(
+      await aStore(backend, territories['12'], { name: 'Fir Auto', archived_at: '2026-09-25T12:00:00Z' }),
+      '2026-09-25',
+      0,
+      'done',
+    )
     const arrived = { status: 'fulfilled', fulfilled_at: '2026-09-23T12:00:00Z' }
     const order = (store: Row, refused_at: string | null = null) =>
       aRow(backend, 'rn_special_orders', {
@@ -366,10 +370,11 @@ describe('a territory’s day', () => {
     expect(await stops(page)).toEqual([
       'Birch Auto Start Birch Auto',
       'Alder Ford in progress since 09/22 Resume Alder Ford',
+      'Elm Auto open since 09/01 Resume Elm Auto',
     ])
     await soon(() => badges(page, 'calendar', 'visits', 'invoices', 'inventory', 'incentives', 'checkin')).toEqual([
       '3 planned · 1 overdue',
-      '1 in progress · 1 special order arrived',
+      '2 in progress · 1 special order arrived',
       '1 unsigned',
       'nothing counted',
       'nothing this week',
@@ -380,7 +385,7 @@ describe('a territory’s day', () => {
     await page.reload()
     await soon(() => stops(page)).toContain('Cedar Kia open since 09/23 Resume Cedar Kia')
     await soon(() => badges(page, 'visits', 'invoices')).toEqual([
-      '2 in progress · 1 special order arrived',
+      '3 in progress · 1 special order arrived',
       '2 unsigned',
     ])
     expect(await at(page).getByText('Start').getAttribute('href')).toBe(

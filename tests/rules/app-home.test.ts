@@ -174,7 +174,7 @@ describe('the distributor’s figures', () => {
   test('add up by territory', () => {
     expect(rollup.get('12')).toEqual({
       visits: 6,
-      open: 2,
+      open: 3,
       inv: { draft: 2, ordered: 1, issued: 0, signed: 0, void: 0, other: 4, all: 7 },
       machines: 2,
       cost: 0,
@@ -218,7 +218,7 @@ describe('the distributor’s figures', () => {
       orgusers: '1 person',
       orgsettings: 'distributor-wide',
       orginv: '7 parts on hand',
-      orgvisits: '2 in progress',
+      orgvisits: '3 in progress',
       orginvoice: '*3 unsigned*',
       orgequip: '3 out · $10.50',
       orgcal: '5 planned · *1 overdue*',

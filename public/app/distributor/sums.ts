@@ -42,7 +42,7 @@ export const STATUSES = ['draft', 'ordered', 'issued', 'signed', 'void'] as cons
 
 /** The figures that are shown for one territory, all still 0. */
 const noFigures = () => ({
-  /** How many calls there are, and how many are open at stores that are not retired. */
+  /** How many calls there are, and how many of them are open. */
   visits: 0,
   open: 0,
   /** The number of documents, by status. `other`: those with a status that is not named here. */
@@ -66,7 +66,7 @@ export type TerritoryFigures = ReturnType<typeof noFigures>
 export function rollUp(
   answer: Rollup,
   territories: { id: string }[],
-  accountsBy: Map<string, { id: string; archived_at?: string | null }[]>,
+  accountsBy: Map<string, { id: string }[]>,
 ): Map<string, TerritoryFigures> {
   const byTerritory = new Map(territories.map(({ id }) => [id, noFigures()]))
   // The territory of each store, by the store's id.
@@ -77,13 +77,10 @@ export function rollUp(
   // The record to add a territory's figures to. Those of an unknown territory go into a new record, which is thrown away.
   const figuresAt = (territory: string | null | undefined) => byTerritory.get(territory ?? '') ?? noFigures()
 
-  // The ids of retired stores.
-  const retired = new Set([...accountsBy.values()].flat().flatMap(({ id, archived_at }) => (archived_at ? id : [])))
   for (const { account_id, n, open } of answer.visits) {
     const sum = figuresAt(territoryOf.get(account_id))
     sum.visits += numberOf(n)
-    // Open calls of a retired store don't count as open: nobody will finish them.
-    if (!retired.has(account_id)) sum.open += numberOf(open)
+    sum.open += numberOf(open)
   }
   for (const { account_id, status, n } of answer.invoices) {
     const { inv } = figuresAt(territoryOf.get(account_id))

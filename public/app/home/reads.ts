@@ -83,7 +83,7 @@ const readOnHand = (vans: { id: string }[]) =>
 export const readFigures = (territory: Territory, accounts: Store[]) =>
   shared(`badges|${territory.id}`, () => {
     const storeIds = idsOf(accounts)
-    // Retired stores are left out, as on the Visits page.
+    // Arrived special orders count only for these stores: nobody calls on retired ones any more.
     const activeStoreIds = idsOf(notRetired(accounts))
     const week = rnPayWeek(rnToday())
     // A request for the territory's check-in sheets that isn't sent yet: each use adds which sheets it wants.
@@ -98,7 +98,7 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
           ),
         ),
       ),
-      forIds(activeStoreIds, some =>
+      forIds(storeIds, some =>
         rnFetchAll(() => client.from('rn_visits').select('id').in('account_id', some).eq('status', 'open')),
       ),
       forIds(storeIds, some =>

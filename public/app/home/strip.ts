@@ -3,7 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { newest } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, device, draw, element, html, rnLoading, type Markup } from '../../theme/index.ts'
-import { notRetired, page, type Store, type Territory } from '../state.ts'
+import { page, type Store, type Territory } from '../state.ts'
 import { readToday } from './reads.ts'
 import { callsAwaitingDelivery, planToday, todayHead, type Stop, type Today } from './today.ts'
 
@@ -74,8 +74,10 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
     if (!host.hidden) {
       // If the documents can't be read, no call counts as sent to the warehouse.
       const awaitingDelivery = callsAwaitingDelivery(papers.error ? [] : papers.data)
-      // Calls on retired stores are left out: the Visits page doesn't list them either, so nobody could go on with them.
-      const day = planToday(notRetired(accounts), calls.data, visits.data, awaitingDelivery, rnToday())
+      // Of the retired stores, the Visits page lists only those with an open call. Nobody could go on with a call on the others.
+      const openAt = new Set(visits.data.filter(({ status }) => status === 'open').map(({ account_id }) => account_id))
+      const listed = accounts.filter(({ id, archived_at }) => !archived_at || openAt.has(id))
+      const day = planToday(listed, calls.data, visits.data, awaitingDelivery, rnToday())
       // If too much room was kept for the strip, it shrinks only while it is out of sight: else the tiles would move up before the person's eyes.
       if (!host.checkVisibility()) host.style.minHeight = ''
       draw(host, stripHtml(territory, day))
