@@ -381,6 +381,14 @@ describe('a territory’s day', () => {
       'this period open',
     ])
 
+    // Beside what was sent for delivery, the call has ordered something that the rep still has to bill.
+    const ordered = { distributor_id, visit_id: visit.id, part_no: 'K7', ordered: 2 }
+    const line = await aRow(backend, 'rn_visit_lines', ordered)
+    await page.reload()
+    await soon(() => stops(page)).toContain('Cedar Kia open since 09/23 Resume Cedar Kia')
+    await soon(() => badge(page, 'visits')).toBe('3 in progress · 1 special order arrived')
+    await backend.sql('delete from rn_visit_lines where id = $1', [line.id])
+
     await aDocument(backend, cedar, { visit_id: visit.id, status: 'draft' })
     await page.reload()
     await soon(() => stops(page)).toContain('Cedar Kia open since 09/23 Resume Cedar Kia')

@@ -3,6 +3,7 @@ import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client, planAhead, waitBriefly } from '../../page/index.ts'
 import { readPayoutLines, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
+import { callsAwaitingDelivery } from './today.ts'
 
 /** Requests that are under way or were answered a moment ago, by the key that callers give them. */
 const sharedAnswers = new Map<string, Promise<unknown>>()
@@ -21,10 +22,13 @@ function shared<T>(key: string, make: () => Promise<T>): Promise<T> {
 
 const idsOf = (rows: { id: string }[]) => rows.map(({ id }) => id)
 
-/** The documents of open calls. They tell which calls only wait for a delivery from the warehouse. */
+/**
+ * The documents of open calls. They tell which calls only wait for a delivery from the warehouse. Those of a call are left out if the rep still has
+ * to bill something of it.
+ */
 const readPapers = (territory: Territory, accounts: Store[]) =>
-  shared(`papers|${territory.id}`, () =>
-    forIds(idsOf(accounts), some =>
+  shared(`papers|${territory.id}`, async () => {
+    const papers = await forIds(idsOf(accounts), some =>
       rnFetchAll(() =>
         client
           .from('rn_invoices')
@@ -33,8 +37,12 @@ const readPapers = (territory: Territory, accounts: Store[]) =>
           .eq('rn_visits.status', 'open')
           .neq('status', 'void'),
       ),
-    ),
-  )
+    )
+    const sent = callsAwaitingDelivery(papers.data)
+    if (papers.error || !sent.size) return papers
+    const { data: owing, error } = await client.rpc('rn_calls_owing', { p_visits: [...sent] }, { get: true })
+    return { ...papers, data: papers.data.filter(({ visit_id }) => !owing?.includes(visit_id!)), error }
+  })
 
 /** Calls `read` once the calls that repeat are on the calendar for the weeks ahead, but doesn't wait long for that. */
 const afterPlanning = <T>(territory: Territory, read: () => Promise<T>): Promise<T> =>
