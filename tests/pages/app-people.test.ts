@@ -222,13 +222,19 @@ describe('a territory', () => {
     site.line.by(losing('territories'))
     await press(page, 'Create', '#mNewTerr')
     await soon(() => says(page, 'ntMsg')).toBe('Failed: No signal')
-    site.line.by(losing('accounts'))
+    refuse('rn_stock_locations', 'POST')
     await page.locator('#ntName').press('Enter')
-    await soon(() => says(page, 'terrSub')).toMatch(/^Created 32\. Not created: 32 Throw-away — /)
+    await soon(() => says(page, 'terrSub')).toBe('Created 32. Not created: the van of 32 — out of order.')
 
+    const makeMissing = async () => {
+      await press(page, 'Create 1 missing throw-away account')
+      await press(page, 'Continue', '#rnConfirm')
+    }
+    site.line.by(losing('accounts'))
+    await makeMissing()
+    await soon(() => says(page, 'terrSub')).toMatch(/Not done: 32 Throw-away — /)
     site.line.by()
-    await press(page, 'Create 1 missing throw-away account')
-    await press(page, 'Continue', '#rnConfirm')
+    await makeMissing()
     await soon(() => says(page, 'terrSub')).toBe('Throw-away accounts: created 32 Throw-away.')
     expect(await page.locator('#internalMake').isVisible()).toBe(false)
     const [t32] = await sql(

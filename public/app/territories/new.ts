@@ -26,12 +26,6 @@ async function makeTerritory(name: string): Promise<{ error: string } | { error:
     .upsert({ id: newId, distributor_id, name })
     .select('id, name, distributor_id')
   if (error || !data[0]) return { error: error?.message || 'the server refused' }
-  // The new territory's van, as a stock location.
-  const place = { distributor_id, territory_id: newId, kind: 'territory', name }
-  const vanAnswer = await client
-    .from('rn_stock_locations')
-    .upsert(place, { onConflict: 'territory_id', ignoreDuplicates: true })
-  if (vanAnswer.error) console.warn(`Territory ${name} has no stock location:`, vanAnswer.error.message)
   const { made, failures } = await createInternalAccounts(data[0], Object.keys(RN_INTERNAL))
   const notes = [
     made.length && ` Its throw-away accounts were created: ${made.join(', ')}.`,
