@@ -73,7 +73,7 @@ const CAPS: Capability[] = [
     label: 'Build the stock order',
     note:
       "Open the stock order — every territory's load for the weeks ahead plus the special orders waiting, less " +
-      'the warehouse — and print or copy it for the supplier. Nothing is saved by it.',
+      'the warehouse — place it, and print or copy it for the supplier.',
   },
   {
     key: 'approve_term_change',
