@@ -2,7 +2,17 @@ import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { RN_VISIT_MAIL_DEFAULT } from '../../public/session/index.ts'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import {
+  aCall,
+  aDistributor,
+  aDocument,
+  aGrant,
+  aRow,
+  aStore,
+  aTerritory,
+  aWarehouse,
+  type Row,
+} from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
 import { copied, holdTime, quiet, settles as soon, stopTime } from './kit.ts'
 import { late, refusing } from './line.ts'
@@ -605,8 +615,14 @@ describe('requests', () => {
       })
     const [, declined, withdrawn] = [await terms('COD'), await terms('Check'), await terms('Net 10')]
     const account = await ask('rn_account_requests', marsh.rae, { name: 'Fern Auto', territory_id: marsh.t12.id })
+    // The warehouse has enough for two special orders, so they are filled as soon as they are approved.
+    const { id: location_id } = await aWarehouse(site.backend, marsh.id)
+    const stock = { distributor_id: marsh.id, location_id, part_no: 'X-2', qty: 5, reason: 'count' }
+    await aRow(site.backend, 'rn_stock_moves', stock)
+    for (const qty of [2, 3])
+      await ask('rn_special_orders', marsh.rae, { account_id: marsh.alder.id, part_no: 'X-2', qty })
     const page = await open(marsh.ann, 'orgreq')
-    await soon(() => page.locator('#reqWaiting tbody tr').count()).toBe(4)
+    await soon(() => page.locator('#reqWaiting tbody tr').count()).toBe(6)
 
     site.line.by(async (call, pass) => {
       const reply = await pass()
@@ -616,7 +632,11 @@ describe('requests', () => {
     await soon(() => says(page, 'reqMsg')).toBe(
       'Approved the terms change on COD Ford (none → COD) (on the account now) — now approved.',
     )
+    await pressIn(page, '2 × X-2', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('Approved 2 × X-2 for Alder Ford — now filled.')
     site.line.by()
+    await pressIn(page, '3 × X-2', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('Approved 3 × X-2 for Alder Ford — now filled.')
 
     await sql(
       `update rn_term_changes set declined_at = now(), declined_by = $2 where id = $1`,

@@ -41,9 +41,8 @@ interface Answer {
 /** Finds out what became of an update that answered no row. Answers the request if only the answer was lost; else says why it was not updated. */
 async function findOutcome(act: Act, kind: Kind, id: string, answer: Answer) {
   const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
-  const status = STATUS_AFTER[act]
-  // Whether the signed-in person has given the request the status that `act` leads to.
-  const isMine = found?.status === status && found[`${status}_by` as 'approved_by'] === page.ME?.id
+  // Whether the signed-in person has done `act`. The request may have another status by now: the warehouse fills some special orders once approved.
+  const isMine = found?.[`${STATUS_AFTER[act]}_by` as 'approved_by'] === page.ME?.id
   if (!answer.status && isMine) return found
   // The requests are read again: somebody else may have decided meanwhile, or this request may have been withdrawn.
   if (!error) await loadRequests()
@@ -69,8 +68,10 @@ export async function decide(act: Act, kind: Kind, id: string, seen: string): Pr
     .select()
   const row = answer.data?.[0] ?? (await findOutcome(act, kind, id, answer))
   if (!row) return
-  const request = { ...row, kind } as unknown as Request
   await loadRequests()
+  // The request as it was read again, unless that failed: `row` doesn't say yet that an approved special order was filled at once.
+  const listed = queue.decidedUnread ? undefined : queue.byKind.get(kind)?.find(one => one.id === id)
+  const request = listed ?? ({ ...row, kind } as unknown as Request)
   // The request's new status, in words.
   const now = RN_REQ_WORDS[request.status] ?? request.status
   tell('reqMsg', `${doneWords} ${requestInWords(request, act, nameOf)} — now ${now}.`, 'ok')
