@@ -560,7 +560,9 @@ test('an independent shop can pay on account', async () => {
     distributor_id: territory.distributor_id,
     name: 'Independent shop',
   })
-  const page = await open()
+  // Whoever has no name, like the first administrator, goes by the first part of the e-mail address.
+  const first = { role: 'distributor_admin', distributor_id: territory.distributor_id, email: 'eva@north.example' }
+  const page = await open(await site.backend.login(first))
   expect(await page.locator('#roa').isVisible()).toBe(false)
   await unfold(page)
   await type(page, { account_type_id: String(id) })
@@ -570,7 +572,9 @@ test('an independent shop can pay on account', async () => {
   await page.locator('#rnRoa [name=method]').selectOption('card')
   await page.locator('#rnRoa [name=reference]').fill('4242')
   await page.locator('#rnRoa [name=record]').click()
-  await settles(() => text(page, '#rnRoa .sheet')).toMatch('Amount received: $25.00')
+  await settles(() => text(page, '#rnRoa .sheet')).toMatch(
+    /Received by: eva Received from: Acme .* Amount received: \$25\.00/,
+  )
   const [house] = await site.backend.sql('select name from distributors where id = $1', [territory.distributor_id])
   expect(await text(page, '#rnRoa .from b')).toBe(house!.name)
   await page.locator('#rnRoa [name=done]').click()

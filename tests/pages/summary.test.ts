@@ -1291,7 +1291,9 @@ test('what lies in the warehouse for a store goes out with its delivery, and not
 
 test('the warehouse hears of an order for the next load, and the store of its call', async () => {
   await aSavedCall({ A: 6, B: 3, Q: 24 })
-  const pad = await device({ who: rep, now: '2026-10-13T10:00', ...tablet })
+  const { distributor_id } = store
+  const eva = { role: 'distributor_admin', distributor_id, email: 'eva@north.example' }
+  const pad = await device({ who: await site.backend.login(eva), now: '2026-10-13T10:00', ...tablet })
   // Tablets can share files with other apps; the browser of the tests can't.
   await pad.addInitScript(() => Object.assign(navigator, { share: async () => {} }))
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, pad)
@@ -1313,13 +1315,13 @@ test('the warehouse hears of an order for the next load, and the store of its ca
     'Order for a load — Main St. Motors — territory North',
   )
   expect(await text()).toMatch(
-    /^Order for Main St\. Motors — saved for my next load, not a delivery\.\nTerritory North · from Rae · 10\/13\/2026\n\nAttached: the order and the OEM order — 33 units on 3 lines\.\n/,
+    /^Order for Main St\. Motors — saved for my next load, not a delivery\.\nTerritory North · from eva · 10\/13\/2026\n\nAttached: the order and the OEM order — 33 units on 3 lines\.\n/,
   )
   await settles(() => words('#rnMail')).toContain('Order for a load - Main St. Motors - 2026-10-13.pdf — ready')
   expect(await words('#sumMsg')).toBe('Saved — it will show up when you build a load.')
   await page.locator('#rnMail [name=cancel]').click()
   await more('#sumEmail')
-  expect(await text()).toMatch(/^Hi there,[^]*the start of your KX program/)
+  expect(await text()).toMatch(/^Hi there,[^]*the start of your KX program[^]*\nThanks,\neva, /)
 })
 
 test('a connection that breaks after each write bills no line twice, and asks for no part twice', async () => {

@@ -2,7 +2,7 @@
 import { client } from '../../page/index.ts'
 // Puts the functions that draw the receipt on the window, where the payment dialog finds them.
 import '../../paper/index.ts'
-import { PAY_WAYS, rnRoaDialog } from '../../session/index.ts'
+import { ownName, PAY_WAYS, rnRoaDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { sayOfSave, shownMessage } from './save.ts'
@@ -15,7 +15,7 @@ async function takePayment(): Promise<void> {
     distributorId: distributor_id,
     territoryId: territory_id ?? page.TERR?.id,
     receivedBy: page.ME!.id!,
-    receivedByName: page.ME!.name,
+    receivedByName: ownName(page.ME!),
     from: 'today',
   })
   if (!payment || page.CURRENT?.id !== id) return

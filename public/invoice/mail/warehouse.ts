@@ -6,6 +6,7 @@ import {
   mailText,
   noWarehouseMail,
   orderInText,
+  ownName,
   rnDocTitle,
   rnMailDialog,
   rnToday,
@@ -76,9 +77,7 @@ async function emailWarehouse(doc: Doc): Promise<void> {
     'unit',
   )} on ${counted(linesToPull.length, 'line')}`
   /** For example "territory 12 · submitted by Ann Lee · 1/9/2026". */
-  const senderLine = [territory, page.ME?.name && `submitted by ${page.ME.name}`, usDate(rnToday())]
-    .filter(Boolean)
-    .join(' · ')
+  const senderLine = [territory, `submitted by ${ownName(page.ME!)}`, usDate(rnToday())].filter(Boolean).join(' · ')
   /** Makes the text of the mail. `order`: what it says about the order itself. */
   const body = (order: string) =>
     mailText(

@@ -2,7 +2,7 @@
 import type { HeldDocument } from '../../data/index.ts'
 import { readLetterhead, type Distributor } from '../../page/index.ts'
 import { rnPaperHtml, type Letterhead } from '../../paper/index.ts'
-import { rnKindLabel, sum } from '../../session/index.ts'
+import { ownName, rnKindLabel, sum } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
@@ -38,7 +38,7 @@ export function heldPaperOf({ head, lines, ink, submit }: HeldDocument, letterhe
       signed_at: ink?.signed_at ?? null,
       received_by: ink?.received_by ?? null,
       delivered_at: submit?.delivered_at ?? null,
-      delivered_by_name: submit && page.ME?.name,
+      delivered_by_name: submit && page.ME && ownName(page.ME),
       doc_date: submit?.doc_date ?? head.doc_date,
     },
     lines.map(line => ({ ...line, amount: amountOf(line) })),

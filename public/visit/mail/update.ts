@@ -1,6 +1,6 @@
 // Emails the store's people after a call, in the distributor's own words.
 import { client, withButtonOff } from '../../page/index.ts'
-import { RN_VISIT_MAIL_DEFAULT, rnFillMail, rnMailDialog, rnToday, usDay } from '../../session/index.ts'
+import { ownName, RN_VISIT_MAIL_DEFAULT, rnFillMail, rnMailDialog, rnToday, usDay } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { distributorOf, page } from '../state.ts'
 
@@ -28,7 +28,7 @@ async function emailUpdate(): Promise<void> {
   const values = {
     store: account.name,
     contacts: withEmail.map(({ name, role_label }) => name?.trim().split(/\s+/)[0] || role_label).join(', ') || 'there',
-    rep: page.ME?.name ?? '',
+    rep: ownName(page.ME!),
     distributor: distributor.data?.name ?? 'your KX distributor',
     date: usDay(rnToday()),
     last_visit: lastDate ? usDay(lastDate) : 'the start of your KX program',

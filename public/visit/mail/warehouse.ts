@@ -2,7 +2,16 @@
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
-import { addressesIn, mailText, noWarehouseMail, orderInText, rnMailDialog, tidy, usDay } from '../../session/index.ts'
+import {
+  addressesIn,
+  mailText,
+  noWarehouseMail,
+  orderInText,
+  ownName,
+  rnMailDialog,
+  tidy,
+  usDay,
+} from '../../session/index.ts'
 import { $, capital, counted } from '../../theme/index.ts'
 import { distReads } from '../held/paper.ts'
 import { customerNo, docLineOf, type DocLine, type Settings } from '../paper/build.ts'
@@ -80,7 +89,7 @@ async function composeMail(): Promise<void> {
   const text = (...order: string[]) =>
     mailText(
       `Order for ${account.name} — saved for my next load, not a delivery.`,
-      capital([who, page.ME?.name && `from ${page.ME.name}`, usDay(visit.visit_date)].filter(Boolean).join(' · ')),
+      capital([who, `from ${ownName(page.ME!)}`, usDay(visit.visit_date)].filter(Boolean).join(' · ')),
       '',
       ...order,
       'This is so you know what is coming and can pull it ahead. It will be on my load ticket when I build the load; nothing here is on the delivery queue.',
@@ -91,7 +100,7 @@ async function composeMail(): Promise<void> {
         : []),
       '',
       'Thanks,',
-      page.ME?.name ?? '',
+      ownName(page.ME!),
     )
   const orderText = orderInText(
     pages.map(({ name, lines }) => ({
@@ -114,7 +123,7 @@ async function composeMail(): Promise<void> {
         rnPaperPdf(
           pages.map(({ kind, heading, lines }) =>
             rnPaperHtml(headOf(kind, inputs.st), lines, letterhead, {
-              order: { heading, note, rep: page.SALESPERSON ?? page.ME?.name },
+              order: { heading, note, rep: page.SALESPERSON ?? ownName(page.ME!) },
             }),
           ),
           file,

@@ -1,6 +1,6 @@
 // The summary's menu for what is seldom needed: taking a payment on account.
 import { client, moreMenu, tell, typedIn } from '../../page/index.ts'
-import { PAY_WAYS, rnRoaDialog, usDay } from '../../session/index.ts'
+import { ownName, PAY_WAYS, rnRoaDialog, usDay } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { isIndependent, readSettings } from '../paper/inputs.ts'
@@ -26,7 +26,7 @@ async function takePayment(): Promise<void> {
     distributorId: distributorOf(account),
     territoryId: account.territory_id ?? page.TERR?.id,
     receivedBy: me!.id!,
-    receivedByName: me!.name,
+    receivedByName: ownName(me!),
     week: typedIn('weekEnding'),
     from: 'on this call',
   })
