@@ -127,12 +127,13 @@ describe('the shelf as its store sees it', () => {
   }
   const setLine = (changes: Row, login = manager) =>
     login.client.rpc('rn_my_account_line_set', { p_part_no: 'K7', ...figures, ...changes })
-  const call = async (visit_date: string, line: Row) => {
+  const call = async (visit_date: string, line: Row, source = 'import') => {
     const visit = await aRow(backend, 'rn_visits', {
       distributor_id: mine.id,
       account_id: store.id,
       visit_date,
       week_ending: visit_date,
+      source,
     })
     await aRow(backend, 'rn_visit_lines', { distributor_id: mine.id, visit_id: visit.id, part_no: 'K7', ...line })
     return visit
@@ -265,6 +266,10 @@ describe('the shelf as its store sees it', () => {
         sold: 4,
       },
     ])
+    // The store sends back more than it got since the count, and a call that nobody has begun holds goods for it that have come in.
+    await call('2024-03-09', { ordered: -9 })
+    await call('2024-03-16', { ordered: 20 }, 'app')
+    expect((await spans())[1]).toMatchObject({ basis: 'stocked', moved: -5, sold: 0 })
     await price('2024-03-02', 1280)
     // An import that reads no prices puts the part on its list without one.
     await price('1900-01-01', null)
