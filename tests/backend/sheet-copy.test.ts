@@ -202,6 +202,7 @@ test('a call made on the Saturday after', async () => {
     visit_date: '2026-09-05',
     week_ending: first,
     source: 'app',
+    visited_by: rep.id,
   }
   await staysAfter(() => rep.client.from('rn_visits').insert(call).throwOnError())
   expect((await says(second)).called).toBe(1)
@@ -209,7 +210,8 @@ test('a call made on the Saturday after', async () => {
 
 test('a call that a later sheet has told of stays there when its own week is reopened', async () => {
   expect(await turnIn(first)).toBe('closed')
-  const call = { distributor_id, account_id: store.id, territory_id: north.id, visit_date: '2026-09-05', source: 'app' }
+  const made = { visit_date: '2026-09-05', source: 'app', visited_by: rep.id }
+  const call = { distributor_id, account_id: store.id, territory_id: north.id, ...made }
   const { data } = await rep.client
     .from('rn_visits')
     .insert({ ...call, week_ending: first })

@@ -41,7 +41,7 @@ beforeEach(async () => {
 })
 
 const called = (store: Row, values: Row = {}) =>
-  aCall(site.backend, store, { visit_date: '2026-09-29', week_ending: week, ...values })
+  aCall(site.backend, store, { visit_date: '2026-09-29', week_ending: week, visited_by: rep.id, ...values })
 
 /** Makes a document with one line, signed and delivered, on a call of its own. */
 async function sold(store: Row, document_no: string, line: Row, values: Row = {}): Promise<Row> {

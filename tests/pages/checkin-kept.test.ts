@@ -29,7 +29,7 @@ const own = () => ({ distributor_id, account_id: alder.id })
 
 async function sold(week_ending: string, line: Row, values: Row = {}): Promise<Row> {
   const [day, at] = [{ doc_date: week_ending, week_ending }, `${week_ending}T16:00:00Z`]
-  const call = await aCall(site.backend, alder, { visit_date: week_ending, week_ending })
+  const call = await aCall(site.backend, alder, { visit_date: week_ending, week_ending, visited_by: rep.id })
   const signed = { status: 'signed', signed_on_paper: true, signed_at: at, delivered_at: at }
   const invoice = await aDocument(site.backend, alder, { visit_id: call.id, ...day, ...signed, ...values })
   await aRow(site.backend, 'rn_invoice_lines', {
@@ -91,7 +91,13 @@ test('prices, paper, money, calls, payouts and the weeks before change; the shee
   )
   const taken = { invoice_id: paid.id, method: 'check', amount: 50, received_on: first, week_ending: first }
   const payment = await aRow(backend, 'rn_payments', { ...own(), territory_id: north.id, ...taken })
-  const stop = { visit_date: first, week_ending: first, outcome: 'no_sale', outcome_reason: 'Closed early' }
+  const stop = {
+    visit_date: first,
+    week_ending: first,
+    outcome: 'no_sale',
+    outcome_reason: 'Closed early',
+    visited_by: rep.id,
+  }
   const call = await aCall(backend, alder, stop)
   const { run, line } = await paidOut(first, 'card', 25)
   const { run: later } = await paidOut(second, 'card', 30)

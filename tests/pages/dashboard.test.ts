@@ -235,9 +235,11 @@ test('an account’s shelf and its incentive pot', async () => {
     '2026-09-07': { part_no: '5068', ordered: 3 },
     '2026-09-14': { part_no: '005068', counted: 8, ordered: 4 },
   })) {
-    const call = await aCall(site.backend, alder, { visit_date, week_ending: week })
+    const call = await aCall(site.backend, alder, { visit_date, week_ending: week, visited_by: rep.id })
     await add('rn_visit_lines', { visit_id: call.id, ...line })
   }
+  // The database has opened this call for goods that came in. Nobody has begun it.
+  await aCall(site.backend, alder, { visit_date: '2026-09-15', week_ending: week, status: 'open' })
   await sold(
     alder,
     { unit_price: 1, unit_incentive: 100 },
@@ -260,12 +262,14 @@ test('an account’s shelf and its incentive pot', async () => {
   )
   await tile(page, 'Revenue').toMatch(/^\$800 /)
   await tile(page, 'Last call').toBe('09/14/2026 2 days ago · nothing planned')
+  await tile(page, 'Calls').toMatch(/^3 /)
   expect(await row(page, '#soldCard', '005068')).toEqual(['005068', 'Chain lube', '1', '10', '8', '25%', '$80', '$800'])
   expect(await words(page, '#soldCard tfoot')).toBe('Total 10 8 -2 shelf change $800')
   expect(await words(page, '#crumb')).toBe('Home › Territory North › Alder Ford › Sales Tracker')
 
   await page.locator('#crumb a', { hasText: 'North' }).click()
   await tile(page, 'Revenue').toMatch(/^\$800 /)
+  for (const host of ['#tiles', '#checkin']) await tile(page, 'Calls', host).toMatch(/^3 /)
   await page.locator('#moreBtn').click()
   expect(await row(page, '#soldTbl', 'North')).toEqual(['North', '1', '10', '8', '-2', '$800'])
 

@@ -34,7 +34,14 @@ const readAll = (id: string, year: string) =>
     rnFetchAll(() =>
       client.from('rn_invoices').select('id').eq('account_id', id).not('spiff_paid_outside_at', 'is', null),
     ),
-    rnFetchAll(() => client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', id)),
+    rnFetchAll(() =>
+      client
+        .from('rn_visits')
+        .select('id, visit_date, week_ending')
+        .eq('account_id', id)
+        // Without calls that were opened for arrived goods, and that nobody has begun.
+        .or('visited_by.not.is.null,source.neq.app'),
+    ),
     rnFetchAll(() =>
       client
         .from('rn_visit_lines')
