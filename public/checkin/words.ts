@@ -38,11 +38,11 @@ export function stillOpen({ open, list }: CheckinPeriod, week: string): Markup |
 
 /** Which period the sheet of this week covers. */
 export function periodSub(period: CheckinPeriod, week: string): Markup {
-  // `open`: whether the sheet still has to be turned in. `weeks`: how many weeks the period has.
+  // `open`: whether the sheet still has to be turned in. If so, `startKnown` is false only before the first period. `weeks`: how many weeks it has.
   const { startKnown, weeks, open, start, end } = period
   const span = !startKnown
     ? open &&
-      html` · <span class="gold">nothing has been submitted yet and no start date is set, so this is being read as a single week.</span>`
+      html` · <span class="gold">the first period begins after this week, so this is being read as a single week.</span>`
     : weeks > 1
       ? ` (${usDate(start)} – ${usDate(end)})`
       : open && ' (open — it moves to the next week end if nothing is submitted)'

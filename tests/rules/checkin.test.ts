@@ -354,7 +354,7 @@ test('what the sheet covers, and what of it could not be read', () => {
   )
   expect(says({ weeks: 1, open: false })).toBe('Week ending 10/02/2026')
   expect(says({ weeks: 1, startKnown: false })).toContain(
-    '10/02/2026 · nothing has been submitted yet and no start date is set',
+    '10/02/2026 · the first period begins after this week, so this',
   )
   expect(says({ weeks: 1, startKnown: false, open: false })).toBe('Week ending 10/02/2026')
   expect(unreadWords([])).toBe('')
