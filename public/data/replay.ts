@@ -43,6 +43,8 @@ export interface HeldDocument {
     signed_at: string
     /** The name of the person who signed. */
     received_by: string | null
+    /** The way to pay that the store chose as it signed; null if it wasn't asked. */
+    paid_by?: string | null
   } | null
   payment: (Insert<'rn_payments'> & { id: string }) | null
   /** Signatures that were cleared on this device, and the payments made with them. Both may be on file, because an answer may have been lost. */
@@ -415,10 +417,9 @@ const refusedSteps: Record<string, string> = { payment: 'the payment on ', submi
 
 /**
  * A payment without an amount, for an invoice that was signed after the store was asked for money and gave none. It deletes the payment that the same
- * person (`received_by`) may have put on file with an earlier signature. Not where `pay` is blank: no amount is filled in there, so a missing one
- * may only mean that nobody has typed it.
+ * person (`received_by`) may have put on file with an earlier signature.
  */
 const nothingPaid = ({ head, ink, submit }: HeldDocument, pay: string | null) =>
-  ink && pay && head.kind === 'product'
+  ink && (pay || ink.paid_by) && head.kind === 'product'
     ? { id: crypto.randomUUID(), amount: null, received_by: submit?.delivered_by ?? head.raised_by }
     : null

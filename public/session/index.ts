@@ -129,7 +129,15 @@ export { filedWithin, inWeeks, isFiledBy, weekOf, type Weeks } from './dates/fil
 export { readPayoutLines, type SheetPayout } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
-export { PAY_WAYS, payOptions, rnPayMethodOf, spokenWay, type PayMethod, type PayWay } from './documents/pay-ways.ts'
+export {
+  PAY_WAYS,
+  payOptions,
+  rnPayMethodOf,
+  shopChoices,
+  spokenWay,
+  type PayMethod,
+  type PayWay,
+} from './documents/pay-ways.ts'
 export {
   rnRecordPayment,
   rnRoaDialog,

@@ -873,9 +873,9 @@ test('without signal the store pays what its paper comes to, each line to the ce
 })
 
 /** Makes an invoice for two units of A without signal. */
-async function invoiceInTheDark(terms = 'cod'): Promise<void> {
+async function invoiceInTheDark(): Promise<void> {
   await onVan({ A: 10 })
-  await site.backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, terms])
+  await site.backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
   await countInTheDark()
   await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
   await summary()
@@ -904,32 +904,38 @@ const signedAndPaid = () =>
     [store.id],
   )
 
-test('without signal an independent shop pays what somebody types, in the way that they say', async () => {
+test.each([
+  ['charge', []],
+  ['cash', [30]],
+])('without signal, too, an independent shop says how it pays: %s', async (paid_by, paid) => {
   const { id } = await aRow(site.backend, 'rn_account_types', { distributor_id, name: 'Independent shop' })
   await site.backend.sql('update rn_account_settings set account_type_id = $2 where account_id = $1', [store.id, id])
-  await invoiceInTheDark('Cash')
+  await invoiceInTheDark()
   await page.locator('#heldDocs [data-act=sign]').click()
-  await settles(() => words('#hsBefore')).toBe(
-    'The document totals $45.00. Leave the amount blank if nothing was handed over.',
-  )
-  expect(await page.locator('#hsAmount').inputValue()).toBe('')
-  await page.locator('#hsAmount').fill('30')
+  await settles(() => words('#hsBefore')).toBe('The document totals $45.00.')
+  const amount = page.locator('#hsAmount')
+  expect(await amount.inputValue()).toBe('')
   await page.locator('#hsBy').fill('Pat')
   await page.locator('#hsPaper').click()
   await settles(() => words('#hsMsg')).toBe('How did they pay?')
   await page.locator('#hsMethod').selectOption('cash')
-  await page.locator('#hsAmount').fill('3000')
+  expect(await amount.inputValue()).toBe('45.00')
+  await amount.fill('3000')
   await page.locator('#hsPaper').click()
   expect(await words('#rnConfirm')).toMatch(
     /^Was \$3,000\.00 handed over\? That is more than the \$45\.00 that is due\./,
   )
   await page.locator('#rnConfNo').click()
   await page.keyboard.type('30')
+  await page.locator('#hsMethod').selectOption(paid_by)
   await signHeld()
   await toList()
   await site.line.mend()
   await settles(heldHere).toEqual([])
-  expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [30] }])
+  expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid }])
+  expect(await site.backend.sql('select paid_by from rn_invoices where account_id = $1', [store.id])).toEqual([
+    { paid_by },
+  ])
 })
 
 test('whoever counts on after all was handed over without signal stays on his call', async () => {

@@ -10,6 +10,7 @@ import {
   rnBookedWeek,
   rnIsAdmin,
   rnToday,
+  shopChoices,
   toCents,
   totOf,
   usDate,
@@ -20,8 +21,6 @@ import { termsOf, totalOf, type Due, type Terms } from './terms.ts'
 
 /** How an independent store pays: it is billed (`charge`), or pays at once in one of the usual ways. */
 type Choice = 'charge' | PayWay
-/** The ways in which an independent store may pay, each with its words. */
-const choices = [['charge', 'Charge to account'], ...Object.entries(PAY_WAYS).map(([way, { word }]) => [way, word])]
 
 const blankHint = 'Leave the amount blank if nothing was handed over.'
 
@@ -172,7 +171,7 @@ function askPayPick(last: Choice | null): void {
   draw(
     $('payPick'),
     html`<p>How did they pay?${!last && ' Tap one — this shop has no earlier answer.'}</p>
-    ${choices.map(
+    ${shopChoices.map(
       ([choice, words]) =>
         html`<button type="button" class="btn" data-pay="${choice}" aria-pressed="false">${words}${choice === last && ' · last time'}</button>`,
     )}`,
@@ -203,7 +202,7 @@ function pickPay(choice: Choice): void {
 export function payProblem(): string | null {
   if (PAY_PICK && !PAY_PICK.choice) {
     $('payPick').scrollIntoView({ block: 'nearest' })
-    const words = choices.map(([, word]) => word)
+    const words = shopChoices.map(([, word]) => word)
     return `How did they pay? Tap ${words.slice(0, -1).join(', ')} or ${words.at(-1)}.`
   }
   // If the browser can't read the typed amount, the box's value is blank, and only `badInput` tells.

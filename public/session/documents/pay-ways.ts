@@ -30,9 +30,14 @@ export type PayMethod = 'net30' | PayWay
 /** The word for a way to pay. A way that this page is too old to know goes by its own name. */
 export const spokenWay = (way: string): string => PAY_WAYS[way as PayWay]?.spoken ?? way
 
+/** The ways to pay, each with its words. */
+const payChoices = Object.entries(PAY_WAYS).map(([way, { word }]) => [way, word])
+/** What an independent store chooses from: it is billed (`charge`), or pays at once in one of the usual ways. */
+export const shopChoices = [['charge', 'Charge to account'], ...payChoices]
+
 /** The ways to pay, as the options of a select. */
-export const payOptions = (): Markup =>
-  html`${Object.entries(PAY_WAYS).map(([way, { word }]) => html`<option value="${way}">${word}</option>`)}`
+export const payOptions = (choices = payChoices): Markup =>
+  html`${choices.map(([way, words]) => html`<option value="${way}">${words}</option>`)}`
 
 /** How an account pays by the payment terms in its settings, such as COD. All other terms mean within 30 days. */
 const methodOfTerms = new Map<string, PayMethod>([

@@ -13,7 +13,16 @@ import {
   withButtonOff,
   type SignBox,
 } from '../../page/index.ts'
-import { closeModal, money, openModal, payOptions, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
+import {
+  closeModal,
+  money,
+  openModal,
+  payOptions,
+  rnBookedWeek,
+  rnToday,
+  shopChoices,
+  toCents,
+} from '../../session/index.ts'
 import { $, draw } from '../../theme/index.ts'
 import { isThrowCall, page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
@@ -30,6 +39,9 @@ let HS_DUE = { rest: 0, hasPaid: false }
 /** The part of the signature window with the pad and the signer's name. */
 let signPad: SignBox
 
+/** Whether the rep has to say how the store pays: an independent one is asked each time. */
+const isAsked = () => !$('hsPay').hidden && !heldPay()
+
 /** Opens the window in which a document is signed. `i`: the document's place among the held ones. */
 export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
@@ -43,23 +55,27 @@ export async function openHeldSign(i: number): Promise<void> {
   boxOf('hsRef').value = ''
   const payMethod = heldPay()
   $('hsPay').hidden = payMethod === null || doc.head.kind !== 'product'
-  // Whether the store has yet to say if it pays, and how. Then neither is filled in.
-  const isAsked = !payMethod && !$('hsPay').hidden
+  draw($('hsMethod'), payOptions(isAsked() ? [['', ''], ...shopChoices] : undefined))
   boxOf('hsMethod').value = payMethod ?? 'check'
   // What the document costs, in dollars, rounded to the cent.
   const total = toCents(heldTotal(doc))
   // `brought`: money that was taken before and pays for this document. `due`: what is left to pay; a credit if it is below 0.
   const { brought, due } = payFromWaiting(total, waitingMoney)
   HS_DUE = { rest: Math.max(0, due), hasPaid: brought.length > 0 }
-  boxOf('hsAmount').value = !isAsked && (due > 0 || !brought.length) ? due.toFixed(2) : ''
-  $('hsBefore').textContent = [
-    (isAsked || brought.length) &&
-      `The document totals ${money(total)}.${takenBeforeWords(brought, due < 0 ? [['this invoice', -due]] : [])}`,
-    isAsked && 'Leave the amount blank if nothing was handed over.',
-  ]
-    .filter(Boolean)
-    .join(' ')
+  boxOf('hsAmount').value = !isAsked() && (due > 0 || !brought.length) ? due.toFixed(2) : ''
+  $('hsBefore').textContent =
+    isAsked() || brought.length
+      ? `The document totals ${money(total)}.${takenBeforeWords(brought, due < 0 ? [['this invoice', -due]] : [])}`
+      : ''
   openModal('mHeldSign', undefined, signPad.mayLeave)
+}
+
+/** Runs when the rep has chosen how the store pays. For an independent store, the amount is filled in only now: it may also be billed. */
+function pickMethod(): void {
+  const amount = boxOf('hsAmount')
+  if (boxOf('hsMethod').value === 'charge') amount.value = ''
+  else if (isAsked()) amount.value ||= HS_DUE.rest.toFixed(2)
+  tell('hsMsg', '')
 }
 
 /** The payment that was typed in the signature window; null if there is none. */
@@ -89,12 +105,15 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   const drawn = signPad.ink(how)
   if (!drawn) return
   const payment = paymentFor(doc)
-  if (payment && !payment.method) return tell('hsMsg', 'How did they pay?')
+  // How the store says that it pays; null if it isn't asked.
+  const paid_by = isAsked() ? boxOf('hsMethod').value : null
+  // An amount beside "Charge to account" leaves open whether the store has paid.
+  if (paid_by === '' || payment?.method === 'charge') return tell('hsMsg', 'How did they pay?')
   if (payment && !(await mayOverpay(boxOf('hsAmount'), HS_DUE.rest, HS_DUE.hasPaid))) return
   // The time of the signature has to be right, even if this device's clock is wrong: by it the server tells whether the goods left the van before or
   // after a count.
   const signed_at = new Date(rnTrueNow()).toISOString()
-  const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: signPad.signer() }
+  const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: signPad.signer(), paid_by }
   const why = await changeHeld(HS_DOC, { ink, payment })
   if (why) return tell('hsMsg', why)
   closeModal('mHeldSign')
@@ -107,7 +126,7 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
 }
 
 export function wireHeldSign(): void {
-  draw($('hsMethod'), payOptions())
+  $('hsMethod').addEventListener('change', pickMethod)
   signPad = signBox($('mHeldSign'), 'Sign in the white box first.')
   $('hsCancel').addEventListener('click', () => {
     void signPad.mayDiscard().then(yes => yes && closeModal('mHeldSign'))

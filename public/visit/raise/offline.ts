@@ -69,9 +69,8 @@ async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Set
 
 /** How the store pays when it signs. Null if it gets a bill to pay later; blank if nobody knows before, as with independent stores. */
 const payOf = (settings: Settings): string | null => {
-  if (settings.terms?.trim().toUpperCase() === 'COD') return 'check'
   if (isIndependent(settings)) return ''
-  const way = rnPayMethodOf(settings)
+  const way = settings.terms?.trim().toUpperCase() === 'COD' ? 'check' : rnPayMethodOf(settings)
   return way === 'net30' ? null : way
 }
 
