@@ -1068,7 +1068,8 @@ test('a call begun anew without signal replaces the one held for that day, but n
     ['500', /^Updated the count already saved on this device/],
   ] as const) {
     await page.locator('#pickRows button').click()
-    if (part === '500') await page.locator('#mAsk').getByText('Start a new visit alongside').click()
+    const question = page.locator('#mAsk', { hasText: "a new visit takes the place of today's" })
+    if (part === '500') await question.getByText('Start a new visit alongside').click()
     await page.locator('#v-sheet.on').waitFor()
     await box(part, 'count').fill('1')
     if (part === '002310') await box(part, 'par').fill('8')

@@ -5,6 +5,7 @@ import { rnToday } from '../../session/index.ts'
 import { counted, html, rnBarFinish, rnConfirm } from '../../theme/index.ts'
 import { draftOf, isDraftOf } from '../draft.ts'
 import { shortDate } from '../figures.ts'
+import { replaceableOn } from '../held/jobs.ts'
 import { loadList } from '../list/load.ts'
 import type { Account } from '../state.ts'
 import { mergeSavedVisits, type Merged } from './merge.ts'
@@ -40,7 +41,11 @@ async function askWhichOpen(
     )}</ul>
     ${!isOneWeek && html`<p>These cannot be merged: they have different week endings, which is usually deliberate — a call this week invoiced into next.</p>`}
     ${typed && html`<p>${typed}</p>`}
-    <p>A new visit is a separate call. The saved ones are left exactly as they are.</p>`,
+    <p>${
+      replaceableOn(account.id, rnToday())
+        ? "Without signal, a new visit takes the place of today's, which is only on this device."
+        : 'A new visit is a separate call. The saved ones are left exactly as they are.'
+    }</p>`,
     [
       { answer: 'newest', words: 'Open the most recent', cls: 'go' },
       ...(canMerge ? [{ answer: 'merge' as const, words: `Merge the ${calls.length} into one` }] : []),

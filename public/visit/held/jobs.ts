@@ -58,6 +58,16 @@ export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined 
   HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
 
 /**
+ * The held save of a store's open call of `day`, if that call is on this device only and has no paper. Without signal, the first save of another call
+ * of that day replaces it.
+ */
+export const replaceableOn = (account: string, day: string): HeldVisit | undefined =>
+  heldCounts(account).findLast(
+    ({ payload: { head, born } }) =>
+      born && head.status === 'open' && head.visit_date === day && !heldInvoiceFor(head.id),
+  )
+
+/**
  * The status of a call, as far as this device knows. A call that was finished here, or whose held documents have all had their last step, Submit,
  * is complete even before the server knows.
  */

@@ -23,7 +23,7 @@ import { renewCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { clashWords } from '../clashes.ts'
 import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
-import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../held/jobs.ts'
+import { HELD, heldCounts, loadHeld, replaceableOn } from '../held/jobs.ts'
 import { orderDiffers } from '../held/order.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper/status.ts'
@@ -67,15 +67,10 @@ const heldPaperWords =
  * save may have been sent or discarded in another tab, and the other call begun since.
  */
 function toReplace(job: VisitJob, isFirst: boolean): HeldVisit | undefined {
-  const counts = heldCounts(job.head.account_id)
+  const { id, account_id, status, visit_date } = job.head
   return (
-    counts.findLast(({ payload }) => payload.head.id === job.head.id) ??
-    (isFirst && job.head.status === 'open'
-      ? counts.findLast(
-          ({ payload: { head, born } }) =>
-            born && head.status === 'open' && head.visit_date === job.head.visit_date && !heldInvoiceFor(head.id),
-        )
-      : undefined)
+    heldCounts(account_id).findLast(({ payload }) => payload.head.id === id) ??
+    (isFirst && status === 'open' ? replaceableOn(account_id, visit_date) : undefined)
   )
 }
 
