@@ -192,20 +192,16 @@ test('an open week between a closed one and one that is reopened takes along wha
   expect([(await says(second)).sold, (await says(third)).sold]).toEqual([10, 0])
 })
 
-test('a call made on the Saturday after', async () => {
+test('a call made on the Saturday after, and one that was open for arrived goods and is begun then', async () => {
   await sell(first, 10)
-  await aCall(backend, store, { visit_date: first, week_ending: first })
-  const call = {
-    distributor_id,
-    account_id: store.id,
-    territory_id: north.id,
-    visit_date: '2026-09-05',
-    week_ending: first,
-    source: 'app',
-    visited_by: rep.id,
-  }
-  await staysAfter(() => rep.client.from('rn_visits').insert(call).throwOnError())
-  expect((await says(second)).called).toBe(1)
+  const { id } = await aCall(backend, store, { visit_date: first, week_ending: first })
+  const made = { visit_date: '2026-09-05', week_ending: first, visited_by: rep.id }
+  const call = { distributor_id, account_id: store.id, territory_id: north.id, source: 'app', ...made }
+  await staysAfter(async () => {
+    await rep.client.from('rn_visits').insert(call).throwOnError()
+    await rep.client.from('rn_visits').update(made).eq('id', id).throwOnError()
+  })
+  expect((await says(second)).called).toBe(2)
 })
 
 test('a call that a later sheet has told of stays there when its own week is reopened', async () => {
