@@ -8,7 +8,9 @@ const near = 24
 
 /** How often a button has taken another one's place. The second press of a double press is then ignored, as after a change of screen. */
 let swaps = 0
-/** Call it when another button takes the place of the one that was pressed, and neither a view nor a dialog changes with it. */
+/**
+ * Call it when another button takes the place of the pressed one, while the view and the dialog stay the same. A quick second press is then ignored.
+ */
 export const noteButtonSwap = (): void => void (swaps += 1)
 
 /** What is on the screen: the view, the card and the dialogs, with their headings, since one question may follow another in the same dialog. */

@@ -19,7 +19,7 @@ import {
 let backend: TestBackend
 let counter: Counter
 let admin: Login
-/** The store to keep, with the same calls. */
+/** The store that stays. It has the same calls as `counter.store`, which can therefore be deleted as its copy. */
 let kept: Row
 
 beforeAll(async () => {

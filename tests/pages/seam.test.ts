@@ -969,7 +969,7 @@ describe('held work', () => {
     const page = await open()
     const unsigned = round.stores.map(store => aCount(store, round.rep, day, [1]))
     const signed = []
-    // More work than the seconds of signal in one minute are enough for.
+    // More work than can be sent in one minute.
     for (let i = 0; i < 14; i++) signed.push(...aWholeCall(await anotherStore(site.backend, round, `Signed ${i}`)))
     await hold(page, [...unsigned, ...signed])
     let second = 0

@@ -67,7 +67,7 @@ interface Signed {
   by: string[]
   kind: string
   lines: Counts
-  /** How it has changed the stock of the van. */
+  /** How the document has changed the stock of the van. */
   moved: Counts
   paid: number[]
 }

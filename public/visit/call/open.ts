@@ -161,7 +161,7 @@ function fillSheet(
   keepHistory(sheet.history)
   if (sheet.pricing) keepPricing(sheet.pricing)
   if (startsNew) draftClear(account.id)
-  // The draft is merged only after `keepRequests`, which puts onto `page` which goods the store has turned down.
+  // `keepRequests` has to run first: it notes on `page` what the store has turned down, and the merge takes that off the order.
   const restored = mergeDraft(chosen)
   arrivedFill()
   markDecided(page.LINES)
