@@ -3,7 +3,7 @@
 // still find it.
 
 /** So many rows just outside of the window aren't clipped (made invisible) either. Otherwise a finger that scrolls would meet empty rows. */
-const spare = 8
+const rowsBeyond = 8
 
 /**
  * Makes the rows of a list invisible while they are far from the window, to spare the browser work. Call it with the new rows each time the list was
@@ -20,7 +20,7 @@ export function clipFarRows(rows: HTMLElement[]): void {
     const first = inSight.size ? rows.findIndex(row => inSight.has(row)) : 0
     const last = inSight.size ? rows.findLastIndex(row => inSight.has(row)) : rows.length
     for (const [i, row] of rows.entries()) {
-      const isFar = i < first - spare || i > last + spare
+      const isFar = i < first - rowsBeyond || i > last + rowsBeyond
       if (row.classList.contains('far') === isFar) continue
       row.classList.toggle('far', isFar)
       if (isFar) watcher.unobserve(row)

@@ -30,10 +30,10 @@ export async function readTerritory(territory: string): Promise<TerritoryRoster 
         .eq('accounts.territory_id', territory),
     ),
   ]).finally(() => rnLoading(false))
-  const noAccounts = whyUnread(accounts)
-  const noPeople = whyUnread(people)
-  if (noAccounts) return { why: `Could not read this territory's accounts: ${noAccounts}` }
-  if (noPeople) return { why: `Could not read the people on these accounts: ${noPeople}` }
+  const whyNoAccounts = whyUnread(accounts)
+  const whyNoPeople = whyUnread(people)
+  if (whyNoAccounts) return { why: `Could not read this territory's accounts: ${whyNoAccounts}` }
+  if (whyNoPeople) return { why: `Could not read the people on these accounts: ${whyNoPeople}` }
   return { accounts: accounts.data, roster: people.data }
 }
 

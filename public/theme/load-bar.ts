@@ -189,8 +189,8 @@ function isOnBusy({ detail, target, clientX, clientY }: MouseEvent): boolean {
   if (!detail) return false
   return [...document.querySelectorAll('.rnBusy')].some(busy => {
     const { left, right, top, bottom } = busy.getBoundingClientRect()
-    const isWithin = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom
-    return isWithin && target !== busy && (target as Element).contains(busy)
+    const isOver = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom
+    return isOver && target !== busy && (target as Element).contains(busy)
   })
 }
 

@@ -47,7 +47,7 @@ async function removeCalls(papers: Paper[], column: 'id' | 'account_id', ids: st
 }
 
 /** Why a call can't be deleted, or null. If a rep has saved it again since the question, more would be lost than the question said. */
-async function changedSince({ id, updated_at }: Call): Promise<string | null> {
+async function whyNotDeleted({ id, updated_at }: Call): Promise<string | null> {
   const answer = await client.from('rn_visits').select('id').eq('id', id).eq('updated_at', updated_at)
   if (!isLive(answer)) return answer.error?.message ?? NO_SIGNAL
   return answer.data?.length ? null : 'The call has changed since you opened it.'
@@ -143,7 +143,7 @@ export async function askDelete(id: string): Promise<void> {
       returns to what it was`
     }. This cannot be undone.</p>`,
     signedCount > 0,
-    async () => (await changedSince(call)) ?? removeCalls(papers, 'id', [id]),
+    async () => (await whyNotDeleted(call)) ?? removeCalls(papers, 'id', [id]),
     `deleted the visit of ${call.visit_date}${papers.length > 0 ? ` and its ${documentsWords}` : ''}`,
   )
 }

@@ -1,6 +1,6 @@
 // What a check-in sheet said as it was turned in, it says for good, whatever is changed beneath it.
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { splitOf } from '../../public/checkin/cover/split.ts'
+import { paidAndOwed } from '../../public/checkin/cover/split.ts'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
 import { periodOf } from '../../public/session/dates/periods.ts'
 import { readSheet } from '../../public/checkin/period/read.ts'
@@ -67,7 +67,7 @@ async function says(week: string, { client }: Login = rep): Promise<Row> {
   const period = periodOf(week, north.id)
   const d = await readSheet(client, period, north.id, week)
   expect(d.unread).toEqual([])
-  const { cash, charge } = splitOf(d)
+  const { cash, charge } = paidAndOwed(d)
   const names = new Map(d.accounts.map(({ id, name }) => [id, name]))
   for (const { id, name } of data) if (!names.has(id)) names.set(id, name)
   const sales = salesRows(d, names, new Map())

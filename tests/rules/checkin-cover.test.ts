@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { hasTyped, mergedReceipts, wordsOf } from '../../public/checkin/cover/receipts.ts'
-import { splitOf } from '../../public/checkin/cover/split.ts'
+import { paidAndOwed } from '../../public/checkin/cover/split.ts'
 import type { PeriodReading } from '../../public/checkin/period/reading.ts'
 import type { Misc } from '../../public/checkin/state.ts'
 
@@ -11,7 +11,7 @@ describe('how what was sold was paid for', () => {
     paid: [document: string | null, amount: number, more?: object][],
     earlier: object[] = [],
   ) =>
-    splitOf({
+    paidAndOwed({
       earlier,
       allInv: [{ id: 'void', status: 'void' }],
       done: Object.keys(docs).map(id => ({ id })),

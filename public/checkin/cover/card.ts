@@ -10,7 +10,7 @@ import { nameOnSheet, pWord, stillOpen, turnedInWith } from '../words.ts'
 import { EXP_IDS, fillBoxes, forgetBoxes } from './boxes.ts'
 import { carriedHtml, ownCash, ringsDue } from './carried.ts'
 import { fillMisc, forgetMisc, wireMisc } from './misc.ts'
-import { splitOf } from './split.ts'
+import { paidAndOwed } from './split.ts'
 import { retotal } from './totals.ts'
 import { waitingHtml, wireWaiting } from './waiting.ts'
 
@@ -48,7 +48,7 @@ function drawPayments(data: PeriodReading): void {
 function salesHtml(data: PeriodReading): Markup {
   // `charge`: what is still owed. `roas`: paid on account, for no document. `before`: the part of the cash that was taken in earlier weeks.
   // `beyond`: paid beyond the value of the documents. `elsewhere`: paid on documents that don't count on this sheet.
-  const { cash, charge, total, roas, before, beyond, elsewhere } = splitOf(data)
+  const { cash, charge, total, roas, before, beyond, elsewhere } = paidAndOwed(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
   // Whether all documents and their lines were read. If not, payments for missing documents would seem to be for nothing, so the notes about such
   // payments are left out.

@@ -5,7 +5,7 @@ import type { Payment, PeriodReading } from '../period/reading.ts'
 import { roasOf } from '../period/sums.ts'
 
 /** How the sales of a period were paid. */
-interface Split {
+interface PaidAndOwed {
   /** What was paid of the documents' value, by whatever way, and what is still owed. */
   cash: number
   charge: number
@@ -32,13 +32,13 @@ const whyElsewhere = ({ docGone, docNo }: Payment, isVoid: boolean): string => {
  * Splits the value of the documents into what was paid (`cash`) and what is still owed (`charge`). A document that was paid in part counts in both,
  * each with its part. A credit memo has nothing to pay, and lowers `charge`.
  */
-export function splitOf({
+export function paidAndOwed({
   allInv,
   done,
   lines,
   pays,
   earlier,
-}: Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'earlier'>): Split {
+}: Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'earlier'>): PaidAndOwed {
   // The ids of the documents that count on this sheet.
   const counted = new Set(done.map(({ id }) => id))
   const voidedIds = new Set(allInv.filter(rnVoid).map(({ id }) => id))
@@ -60,7 +60,7 @@ export function splitOf({
     return { cash, charge: worth - cash, before: Math.min(before, cash), beyond: paid - cash }
   })
   // Payments for documents that don't count on this sheet.
-  const uncounted = pays.filter(({ invoice_id }) => invoice_id && !counted.has(invoice_id))
+  const paidElsewhere = pays.filter(({ invoice_id }) => invoice_id && !counted.has(invoice_id))
   const [cash, charge] = [totOf(parts, 'cash'), totOf(parts, 'charge')]
   return {
     cash,
@@ -70,9 +70,9 @@ export function splitOf({
     before: totOf(parts, 'before'),
     beyond: totOf(parts, 'beyond'),
     elsewhere: {
-      amount: totOf(uncounted, 'amount'),
-      docs: new Set(uncounted.map(({ invoice_id }) => invoice_id)).size,
-      why: [...new Set(uncounted.map(payment => whyElsewhere(payment, voidedIds.has(payment.invoice_id!))))],
+      amount: totOf(paidElsewhere, 'amount'),
+      docs: new Set(paidElsewhere.map(({ invoice_id }) => invoice_id)).size,
+      why: [...new Set(paidElsewhere.map(payment => whyElsewhere(payment, voidedIds.has(payment.invoice_id!))))],
     },
   }
 }

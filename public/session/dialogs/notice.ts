@@ -43,7 +43,7 @@ export function noticeOutcome(result: Exclude<NoticeResult, { action: 'cancel' }
 }
 
 /** How many days a repeating notice may run at most. A longer one would still run when its next repetition begins. */
-const maxDays: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
+const maxDaysFor: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
 const repeatChoices = {
   '': 'Does not repeat',
   weekly: 'Every week',
@@ -142,14 +142,14 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
       repeat_until: (repeat.value && until.value) || null,
     }
     /** How many days the notice may run at most; undefined if it doesn't repeat. */
-    const longest = maxDays[repeat.value]
+    const maxDays = maxDaysFor[repeat.value]
     if (!row.title) return { why: 'What should the reps see?', where: title }
     if (!row.from_date) return { why: 'Which day does it start?', where: from }
     if (row.to_date < row.from_date) return { why: 'The last day is before the first.', where: to }
     if (row.territory_ids && !tickedIds.length) return { why: 'Tick at least one territory, or every territory.' }
-    if (longest && daysFrom(row.from_date, row.to_date) >= longest) {
+    if (maxDays && daysFrom(row.from_date, row.to_date) >= maxDays) {
       return {
-        why: `A notice that repeats ${RN_REPEAT_WORDS[repeat.value]} cannot run longer than ${longest} days, or it would overlap itself.`,
+        why: `A notice that repeats ${RN_REPEAT_WORDS[repeat.value]} cannot run longer than ${maxDays} days, or it would overlap itself.`,
       }
     }
     if (row.repeat_until && row.repeat_until < row.from_date)

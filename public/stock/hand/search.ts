@@ -13,11 +13,11 @@ const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^a-z0-9]
 export function handMatches(query: string): OnHand[] | null {
   const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return null
-  const typedNumber = lettersAndDigits(query)
+  const typedPart = lettersAndDigits(query)
   return page.HAND.filter(({ part_no }) => {
     if (
-      typedNumber &&
-      [part_no, billOf(part_no), canonOf(part_no)].some(spelling => lettersAndDigits(spelling).includes(typedNumber))
+      typedPart &&
+      [part_no, billOf(part_no), canonOf(part_no)].some(spelling => lettersAndDigits(spelling).includes(typedPart))
     )
       return true
     const about = `${nameOf(part_no)} ${containsOf(part_no)}`.toLowerCase()

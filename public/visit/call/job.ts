@@ -38,19 +38,19 @@ function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJ
 }
 
 /**
- * The call as it was read, by which a save tells what the rep has changed. `spare`: saved lines that the sheet doesn't show. `isLive`: the server has
- * answered, and not the device's copy.
+ * The call as it was read, by which a save tells what the rep has changed. `unshown`: saved lines that the sheet doesn't show. `isLive`: the server
+ * has answered, and not the device's copy.
  */
 export const stateAsRead = (
   account: Account,
   { id, updated_at: at, visit_date, week_ending, notes }: Visit,
   lines: Line[],
-  spare: CallLine[],
+  unshown: CallLine[],
   isLive: boolean,
 ): KnownCall => ({
   at: isLive ? at : null,
   head: { visit_date, week_ending, notes },
-  rows: id ? [...rowsOf(lines, id, distributorOf(account)), ...spare] : [],
+  rows: id ? [...rowsOf(lines, id, distributorOf(account)), ...unshown] : [],
 })
 
 /** Makes a save of the call as the sheet shows it now. `status`: what the call's status will be. */

@@ -181,10 +181,10 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, s
   // Goods that the store turned down after `heard_until` come off the call's order. All orders of a new call come from its draft, so it takes over
   // the draft's `heard_until`.
   const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew, heard_until: draft?.head.heard_until }
-  // `spare`: saved lines that the sheet doesn't show.
-  const { lines, spare } = call
+  // `unshown`: saved lines that the sheet doesn't show.
+  const { lines, unshown } = call
     ? linesOfCall(call, sheet.lines?.data ?? [])
-    : { lines: (page.SHELVES.get(account.id) ?? []).map(blankLine), spare: [] }
+    : { lines: (page.SHELVES.get(account.id) ?? []).map(blankLine), unshown: [] }
   assign(page, {
     VISIT: visit,
     LINES: lines,
@@ -199,7 +199,7 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, s
   })
   // The call and its lines came with two answers. If somebody has saved the call in between, the two don't belong together.
   const areOneSave = () => !sheet.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
-  visit.known = stateAsRead(account, visit, lines, spare, !call?.held && !copiedAt && isKnown && areOneSave())
+  visit.known = stateAsRead(account, visit, lines, unshown, !call?.held && !copiedAt && isKnown && areOneSave())
   if (call?.held) visit.known.shelf = shelfChangesOf(call.held.payload)
   // The database has opened this call because a special order has arrived. The rep begins it now, so it gets today's date. A save sends that as a
   // change.

@@ -137,13 +137,13 @@ export async function beginSheet(account: string): Promise<void> {
 interface CallLines {
   lines: Line[]
   /** Saved lines that the sheet doesn't show, because their part has another line. The next save deletes them. */
-  spare: CallLine[]
+  unshown: CallLine[]
 }
 
 /** The lines of a call's sheet, from `rows` as they were read, or from the save that is held on this device. */
 export function linesOfCall({ visit, held }: OpenCall, rows: CallLine[]): CallLines {
-  if (held) return { lines: linesOfJob(visit.account_id, held.payload), spare: [] }
+  if (held) return { lines: linesOfJob(visit.account_id, held.payload), unshown: [] }
   const lines = linesOf(page.SHELVES.get(visit.account_id) ?? [], rows)
   const shown = new Set(lines.map(({ id }) => id))
-  return { lines, spare: rows.filter(({ id }) => !shown.has(id)) }
+  return { lines, unshown: rows.filter(({ id }) => !shown.has(id)) }
 }

@@ -94,10 +94,9 @@ function storeRow({ id, name }: Account): Markup {
   const visits = callsOf(id)
   const isThrow = page.THROW.has(id)
   const canOpen = !!size || isThrow
-  // Whether the store's last call is open.
-  const isOpen = visits[0]?.status === 'open'
-  // All calls count here, not only the latest: an older one is open again when its paper was voided.
-  const hasOpen = visits.some(({ status }) => status === 'open')
+  const isLastOpen = visits[0]?.status === 'open'
+  // Not only the last call counts here: an older one is open again when its paper was voided.
+  const hasOpenCall = visits.some(({ status }) => status === 'open')
   // Whether an open call is on this device only. It isn't under "In progress", so the button leads to it. Another new call of that day would replace it.
   const hasUnsent = heldCounts(id).some(
     ({ payload: { born, head } }) => born && statusHere({ id: head.id, status: 'open' }) === 'open',
@@ -107,11 +106,11 @@ function storeRow({ id, name }: Account): Markup {
     <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
     <td class="shelf">${size ? counted(size, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(size === 0, html`<span class="pill gold">no products</span>`)}</td>
     <td>${visits[0] ? lastCall(visits[0]) : ifRead(page.VISITS_LOADED, html`<span class="muted">never</span>`)}
-      ${isOpen && html`<span class="pill gold">open</span>`}
+      ${isLastOpen && html`<span class="pill gold">open</span>`}
       ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
     <td class="n">${
       canOpen
-        ? hasOpen && !hasUnsent
+        ? hasOpenCall && !hasUnsent
           ? html`<button type="button" class="btn" data-new="${id}" title="${secondCallHint}">Start new</button>`
           : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`
         : size === 0 &&

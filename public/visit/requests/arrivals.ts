@@ -102,14 +102,14 @@ export function specialsOf(
   }
   // Goods that the store is about to turn down are used last: a rep who orders the part all the same gets them if there is nothing else.
   const isLast = (one: Arrival) => !!one.turndown && !isBilled(one, toUpdate)
-  const countHere = counterOf(billable.filter(one => !isAway(one) && !isLast(one)))
-  const countLast = counterOf(billable.filter(isLast))
-  const countAway = counterOf(billable.filter(isAway))
-  const countAsked = counterOf([...coming.values()])
+  const unitsHere = counterOf(billable.filter(one => !isAway(one) && !isLast(one)))
+  const unitsLast = counterOf(billable.filter(isLast))
+  const unitsAway = counterOf(billable.filter(isAway))
+  const unitsAsked = counterOf([...coming.values()])
   return new Map(
     lines.filter(ordersSpecial).map(({ part_no }) => {
       const key = keyOf(part_no)
-      return [key, { here: countHere(key), away: countAway(key), asked: countAsked(key), last: countLast(key) }]
+      return [key, { here: unitsHere(key), away: unitsAway(key), asked: unitsAsked(key), last: unitsLast(key) }]
     }),
   )
 }
