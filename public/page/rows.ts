@@ -17,9 +17,9 @@ export interface LongList<T> {
   wireRows: () => void
 }
 
-/** Rows are drawn up to `reach` pixels beyond the window, and the next ones once less than `spare` pixels of that are left. */
+/** Rows are drawn up to `reach` pixels beyond the window, and the next ones once less than `minReach` pixels of that are left. */
 const reach = 800
-const spare = 450
+const minReach = 450
 
 /**
  * Draws a long list in a table of fixed columns with three bodies: a gap, the rows, a gap. Each gap is one cell. The markup of a row carries its id
@@ -88,12 +88,22 @@ export function longList<T extends { id: string }>(
     const y = -listTop()
     // The numbers of the rows in the window, or no farther from it than `distance` pixels.
     const rowsNear = (distance: number) => rowsWithin(y - distance, y + innerHeight + distance)
-    const [from, to] = rowsNear(spare)
+    const [from, to] = rowsNear(minReach)
     if (from >= first && to <= last) return
     const [nextFirst, nextLast] = rowsNear(reach)
     // The numbers of the rows in the window itself: the first one, and the one after the last.
     const [top, bottom] = rowsNear(0)
+    // The place is noted before any row changes. It can be restored once the new rows are measured.
     const restorePlace = holdPlace(first < bottom && last > top ? Math.max(first, top) : top)
+    putRows(nextFirst, nextLast)
+    measure()
+    restorePlace()
+    // If the new rows are lower than expected, they may not fill the window, so `drawNearRows` looks once more.
+    drawNearRows()
+  }
+
+  /** Puts the rows from `nextFirst` up to the one before `nextLast` into the page, and takes all others out. Those that stay keep their elements. */
+  function putRows(nextFirst: number, nextLast: number): void {
     if (nextFirst < last && nextLast > first) {
       for (; first < nextFirst; first++) rows().firstElementChild!.remove()
       for (; last > nextLast; last--) rows().lastElementChild!.remove()
@@ -104,10 +114,6 @@ export function longList<T extends { id: string }>(
     }
     first = nextFirst
     last = nextLast
-    measure()
-    restorePlace()
-    // If the new rows are lower than expected, they may not fill the window, so `drawNearRows` looks once more.
-    drawNearRows()
   }
 
   /** Answers a function that scrolls the row `seen` back to where it was, once the rows above it have turned out higher or lower than expected. */
