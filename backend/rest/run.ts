@@ -51,11 +51,14 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
     let dropStatements = () => {}
     /** The row that the last statement has brought. */
     let row: Row = []
+    /** How many of the statements the database has carried out. It does that in their order. */
     let doneCount = 0
     const fail = (error: Error) => {
       dropStatements()
       reject(error)
     }
+    // The driver calls `submit` once the connection is free, and then a function for each message from the database: for the rows and the end of the
+    // first statement, then for those of the next, and at last `handleReadyForQuery`. After `handleError` it calls none any more.
     const query = {
       submit(wire: Wire) {
         /** The names of the statements that this connection has ready. */
@@ -79,10 +82,11 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
         }
       },
       handleDataRow(message: { fields: Row }) {
-        row = message.fields
+        const isOfLast = doneCount === statements.length - 1
+        if (isOfLast) row = message.fields
       },
       handleCommandComplete() {
-        if (++doneCount < statements.length) row = []
+        doneCount += 1
       },
       handleEmptyQuery() {},
       handleError: fail,
