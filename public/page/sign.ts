@@ -36,10 +36,13 @@ interface PricedPaper {
 
 /**
  * Asks before somebody signs for parts without a price, which the store would get for nothing. The manufacturer's parts have none, and promotion is
- * meant as a gift: those need no question. `way`: a sentence that says how a price can still be added. `where`: where the price is missing, such as
- * “on this device”.
+ * meant as a gift: those need no question. `where`: where the price is missing, such as “on this device”. `remedy`: a sentence that says how a price
+ * can still be added.
  */
-export async function maySignUnpriced(papers: PricedPaper[], way = '', where = ''): Promise<boolean> {
+export async function maySignUnpriced(
+  papers: PricedPaper[],
+  { where = '', remedy = '' }: { where?: string; remedy?: string } = {},
+): Promise<boolean> {
   const partsInvoices = papers.filter(
     ({ kind, product_kind }) => kind === 'product' && (product_kind ?? 'product') === 'product',
   )
@@ -49,7 +52,10 @@ export async function maySignUnpriced(papers: PricedPaper[], way = '', where = '
   if (!unpricedLines.length) return true
   const [has, it] = unpricedLines.length === 1 ? ['has', 'it'] : ['have', 'them']
   return rnConfirm(
-    `${unpricedLines.map(({ part_no }) => part_no).join(', ')} ${has} no price${where}.\n\nSigned like this, the store gets ${it} for nothing.${way}`,
+    [
+      `${unpricedLines.map(({ part_no }) => part_no).join(', ')} ${has} no price${where && ` ${where}`}.`,
+      `Signed like this, the store gets ${it} for nothing.${remedy && ` ${remedy}`}`,
+    ].join('\n\n'),
     {
       ok: 'Sign without a price',
       cancel: 'Back',

@@ -83,9 +83,9 @@ async function openSign(): Promise<void> {
   drawSignDocs(paper)
   drawPayment(paper, coveredPapers())
   /** What the rep can do about lines without a price. */
-  const way =
-    doc.visit_id && !doc.again ? " Have the price added to the store's price list, then save the visit again." : ''
-  if (!paper.store?.internal_kind && !(await maySignUnpriced(coveredPapers(), way))) return void (SIGNING = null)
+  const remedy =
+    doc.visit_id && !doc.again ? "Have the price added to the store's price list, then save the visit again." : ''
+  if (!paper.store?.internal_kind && !(await maySignUnpriced(coveredPapers(), { remedy }))) return void (SIGNING = null)
   openModal('mSign', undefined, box.mayLeave)
 }
 

@@ -12,6 +12,7 @@ import {
   typedIn,
   withButtonOff,
   type SignBox,
+  type TakenPayment,
 } from '../../page/index.ts'
 import {
   closeModal,
@@ -46,12 +47,21 @@ const isAsked = () => !$('hsPay').hidden && !heldPay()
 export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
-  if (!isThrowCall() && !(await maySignUnpriced([{ ...doc.head, lines: doc.lines }], ` ${LATER}`, ' on this device')))
-    return
+  const priceWords = { where: 'on this device', remedy: LATER }
+  if (!isThrowCall() && !(await maySignUnpriced([{ ...doc.head, lines: doc.lines }], priceWords))) return
   const waitingMoney = await waitingFor(doc)
   HS_DOC = i
   signPad.begin(null, page.ACCOUNT!.id)
   $('hsWho').textContent = `${heldLabel(doc.head)} — ${page.ACCOUNT!.name}. Sign in the white box.`
+  HS_DUE = fillPayment(doc, waitingMoney)
+  openModal('mHeldSign', undefined, signPad.mayLeave)
+}
+
+/**
+ * Fills in how and what the store pays now, as far as that is known, and answers what is left to pay. `waitingMoney`: money that was taken on void
+ * paper and can pay for this document.
+ */
+function fillPayment(doc: HeldDocument, waitingMoney: TakenPayment[]): typeof HS_DUE {
   boxOf('hsRef').value = ''
   const payMethod = heldPay()
   $('hsPay').hidden = payMethod === null || doc.head.kind !== 'product'
@@ -61,13 +71,13 @@ export async function openHeldSign(i: number): Promise<void> {
   const total = toCents(heldTotal(doc))
   // `brought`: money that was taken before and pays for this document. `due`: what is left to pay; a credit if it is below 0.
   const { brought, due } = payFromWaiting(total, waitingMoney)
-  HS_DUE = { rest: Math.max(0, due), hasPaid: brought.length > 0 }
-  boxOf('hsAmount').value = !isAsked() && (due > 0 || !brought.length) ? due.toFixed(2) : ''
+  const isPaidAlready = brought.length > 0 && due <= 0
+  boxOf('hsAmount').value = isAsked() || isPaidAlready ? '' : due.toFixed(2)
   $('hsBefore').textContent =
     isAsked() || brought.length
       ? `The document totals ${money(total)}.${takenBeforeWords(brought, due < 0 ? [['this invoice', -due]] : [])}`
       : ''
-  openModal('mHeldSign', undefined, signPad.mayLeave)
+  return { rest: Math.max(0, due), hasPaid: brought.length > 0 }
 }
 
 /** Runs when the rep has chosen how the store pays. For an independent store, the amount is filled in only now: it may also be billed. */
@@ -78,7 +88,7 @@ function pickMethod(): void {
   tell('hsMsg', '')
 }
 
-/** The payment that was typed in the signature window; null if there is none. */
+/** The payment that was typed in the signature window; null if there is none. Its boxes (`hsPay`) are hidden if the store pays nothing now. */
 function paymentFor({ head }: HeldDocument): HeldDocument['payment'] {
   const amount = toCents(Number(boxOf('hsAmount').value))
   if ($('hsPay').hidden || !(amount > 0)) return null
