@@ -18,6 +18,13 @@ export const askAccounts = early(async (territory: string) => {
   ])
   return { accounts, internal }
 })
+
+/**
+ * What a message calls the check-in sheets, if they could not be read. `rnLoadPeriods` doesn't answer whether it has read them, but notes it in
+ * `RN_SHEETS_ERROR`.
+ */
+const unreadSheets = () => (RN_SHEETS_ERROR ? ['which weeks are turned in'] : [])
+
 /** All that the page shows of one territory's week. */
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page>> {
   const { accounts, internal: internalAnswer } = await askAccounts(territory)
@@ -53,10 +60,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     RUNS: runs.error ? [] : runs.data,
     PAIDBEFORE: new Set(earlierPayments.data.map(({ employee_id }) => employee_id!)),
     FAILED: lines.error?.message ?? (accounts.error && !accountIds.length ? accounts.error.message : null),
-    UNREAD: [
-      ...Object.entries(answers).flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
-      ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : []),
-    ],
+    UNREAD: [...Object.entries(answers).flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...unreadSheets()],
   }
 }
 
@@ -80,7 +84,7 @@ async function readEverybody(week: string): Promise<Partial<typeof page>> {
       ...(isLive(answer) ? [] : ['the payouts']),
       ...(isLive(copiesForBank) ? [] : ['what the bank has had']),
       ...(isLive(cash) ? [] : ['the cash to claim']),
-      ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : []),
+      ...unreadSheets(),
     ],
   }
 }

@@ -59,12 +59,14 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
   // Calls with documents have a row, even if more was returned than bought. If nothing was sold at a store, but its people were paid, its first call
   // has one. `shown`: the ids of the stores that have a row.
   const shown = new Set(storeCalls.flatMap(row => (row.docs.length ? row.account_id : [])))
-  const rows = storeCalls.filter(({ docs, account_id }) => {
-    if (docs.length) return true
-    if (shown.has(account_id) || !paidBy.has(account_id)) return false
-    shown.add(account_id)
-    return true
-  })
+  const rows: SalesRow[] = []
+  // The earliest call comes first, because the calls were sorted above.
+  for (const row of storeCalls) {
+    const standsForPayouts = paidBy.has(row.account_id) && !shown.has(row.account_id)
+    if (!row.docs.length && !standsForPayouts) continue
+    shown.add(row.account_id)
+    rows.push(row)
+  }
   const paidToShown = (paid: Map<string, number>) => sum([...shown].map(account => paid.get(account)))
   return {
     rows,

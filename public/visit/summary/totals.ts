@@ -37,15 +37,17 @@ function vanWords(shorts: Short[], tooShort: Short[]): string {
   if (page.IS_NEW_VAN && !page.READONLY)
     return 'This van has never been loaded or counted. Do that under Inventory before the first sale, or its stock starts below zero.'
   if (!shorts.length) return ''
-  return `Van is short ${tidy(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${shorts
-    .map(({ part_no }) => part_no)
-    .join(', ')}) — ${
-    page.ALLOW_SHORT === null
-      ? 'what the distributor allows could not be read'
-      : shorts.some(({ by }) => by > page.ALLOW_SHORT!)
-        ? 'which does not hold up an OEM slip'
-        : `within the ${page.ALLOW_SHORT} the distributor allows`
-  }; you will be asked when you invoice.`
+  const units = tidy(sum(shorts, ({ by }) => by))
+  const parts = shorts.map(({ part_no }) => part_no).join(', ')
+  return `Van is short ${units} across ${counted(shorts.length, 'line')} (${parts}) — ${allowedWords(shorts)}; you will be asked when you invoice.`
+}
+
+/** Says why the paper can be made although the van is short of these parts. */
+function allowedWords(shorts: Short[]): string {
+  if (page.ALLOW_SHORT === null) return 'what the distributor allows could not be read'
+  // Only OEM parts can be short by more than is allowed here: with any other, `vanWords` has already said that the invoice is refused.
+  if (shorts.some(({ by }) => by > page.ALLOW_SHORT!)) return 'which does not hold up an OEM slip'
+  return `within the ${page.ALLOW_SHORT} the distributor allows`
 }
 
 /** Says on the summary what the van lacks, or what was rounded. Without notes the line is hidden. */
