@@ -111,8 +111,11 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
     const row = page.KIT!.find(row => row.id === id)
     return row && { component_part_no: row.component_part_no, qty: row.qty }
   }
-  /** A quantity is changed only while its row still has the same part: an import of the price workbook may have put another part there. */
-  const ofItsPart = (now: { component_part_no: string; qty: number }, known: ReturnType<typeof knownAs>) =>
+  /**
+   * What a save goes by that changes a row to `now`: `known` and, for a new quantity, also the row's part. If an import of the price workbook has put
+   * another part there, nothing is written.
+   */
+  const knownWithPart = (now: { component_part_no: string; qty: number }, known: ReturnType<typeof knownAs>) =>
     known && 'qty' in changesOf(now, known)
       ? { ...known, ...asSeen({ component_part_no: known.component_part_no }) }
       : known
@@ -124,7 +127,7 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
     ...kit.map(({ id, resolved_id, ...now }) => ({
       key: { id },
       now,
-      known: ofItsPart(now, knownAs(id)),
+      known: knownWithPart(now, knownAs(id)),
       along: { component_part_no: now.component_part_no, resolved_id },
       rest: { parent_id, distributor_id },
     })),

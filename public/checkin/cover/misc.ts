@@ -8,13 +8,14 @@ import { fieldsOf, hasTyped, isBlank, knownNow, mergedReceipts, wordsOf } from '
 import { retotal } from './totals.ts'
 
 /** What each receipt said when it was last read or saved, by its id. */
-const savedWords = new Map<string, string>()
+const knownReceipts = new Map<string, string>()
 
 /** Whether receipts were typed or removed, and not saved. */
-export const miscTyped = (): boolean => hasTyped(page.MISC, savedWords)
+export const miscTyped = (): boolean => hasTyped(page.MISC, knownReceipts)
 
 /** The ids of receipts that this page has read or saved, and that were removed since. */
-const removedIds = (kept: Misc[]): string[] => [...savedWords.keys()].filter(id => !kept.some(line => line.id === id))
+const removedIds = (kept: Misc[]): string[] =>
+  [...knownReceipts.keys()].filter(id => !kept.some(line => line.id === id))
 
 /** A receipt as the database's columns hold it. */
 const columnsOf = ({ description, amount }: Omit<Misc, 'id'>) => ({ description: description.trim() || null, amount })
@@ -22,7 +23,7 @@ const columnsOf = ({ description, amount }: Omit<Misc, 'id'>) => ({ description:
 /** The receipts as `saveRows` takes them, with those that were removed. */
 export const receiptRows = (lines: Misc[]) => {
   const knownOf = (id: string) => {
-    const fields = fieldsOf(savedWords.get(id))
+    const fields = fieldsOf(knownReceipts.get(id))
     return fields && columnsOf(fields)
   }
   return [
@@ -33,14 +34,14 @@ export const receiptRows = (lines: Misc[]) => {
 
 /** Called after a save. `kept`: the receipts that are on file now. `blank`: lines without text or amount, which are dropped. */
 export function noteSavedReceipts(kept: Misc[], blank: Misc[]): void {
-  savedWords.clear()
-  for (const line of kept) savedWords.set(line.id, wordsOf(line))
+  knownReceipts.clear()
+  for (const line of kept) knownReceipts.set(line.id, wordsOf(line))
   page.MISC = page.MISC.filter(line => !isBlank(line) || !blank.some(({ id }) => id === line.id))
 }
 
 /** Empties the list of receipts. Called before another week is shown. */
 export function forgetMisc(): void {
-  savedWords.clear()
+  knownReceipts.clear()
   page.MISC = []
 }
 
@@ -52,10 +53,10 @@ export function fillMisc(): void {
     amount: amount === null ? null : Number(amount),
   }))
   // What each receipt is compared with from now on, to tell whether somebody has changed it on the screen.
-  const known = knownNow(stored, page.MISC, savedWords)
-  page.MISC = mergedReceipts(stored, page.MISC, savedWords)
-  savedWords.clear()
-  for (const [id, words] of known) savedWords.set(id, words)
+  const known = knownNow(stored, page.MISC, knownReceipts)
+  page.MISC = mergedReceipts(stored, page.MISC, knownReceipts)
+  knownReceipts.clear()
+  for (const [id, words] of known) knownReceipts.set(id, words)
   drawMisc()
 }
 

@@ -82,7 +82,7 @@ async function mayGo(): Promise<boolean> {
 }
 
 export function wireTyping(): void {
-  // What could not be saved is sent again when the backend answers, and when somebody leaves its box again.
+  // What could not be saved is sent again when the backend answers.
   addEventListener('rn-data-again', () => {
     for (const [name, { text, save, isUnderWay }] of unsaved) if (!isUnderWay) queueSave(name, text, save)
   })
@@ -90,12 +90,14 @@ export function wireTyping(): void {
     const box = target as HTMLInputElement
     if (box.name && box.closest('#cproCard, #shopCard')) typing = box
   })
+  // Once the box's own handler has passed the figure to `saveBox`, nobody counts as typing there any more.
   document.addEventListener('change', ({ target }) => {
     if (target === typing && unsaved.has(typing!.name)) typing = null
   })
   document.addEventListener('focusout', ({ target }) => {
     if (!(target instanceof HTMLInputElement)) return
     if (target === typing) typing = null
+    // A figure that could not be saved is sent again when somebody leaves its box again.
     const typed = unsaved.get(target.name)
     if (typed && !typed.isUnderWay && typed.text === target.value) saveBox(target, typed.save)
   })

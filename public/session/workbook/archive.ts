@@ -2,7 +2,7 @@
 // some files it never ends.
 
 /** How many bytes an archive may have once it is unpacked. Even a small file can unpack to any size. */
-const mostUnpacked = 200e6
+const maxUnpackedBytes = 200e6
 
 const damagedError = () => new Error('This archive is damaged.')
 
@@ -59,7 +59,7 @@ export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<
     at += 46 + nameLength + two(at + 30) + two(at + 32)
     if (!wanted.test(name)) continue
     total += size
-    if (total > mostUnpacked) throw new Error('This archive holds too much.')
+    if (total > maxUnpackedBytes) throw new Error('This archive holds too much.')
     const packed = new Uint8Array(archive, start + 30 + two(start + 26) + two(start + 28), packedSize)
     const content = method === 0 ? packed : await inflate(packed, size)
     if (crc32(content) !== crc) throw damagedError()

@@ -123,8 +123,8 @@ export async function moveRun(row: RunRow, ticked: Set<string>, box: HTMLInputEl
   else load.later(page.WEEK)
   restoreFocus()
   if (error) {
-    const may = status ? '' : ' — it may have moved anyway. Press Move again: nothing moves twice.'
-    return tell('moveMsg', `Could not move ${onlyPeople ? 'them' : 'it'}: ${error.message}${may}`)
+    const doubtWords = status ? '' : ' — it may have moved anyway. Press Move again: nothing moves twice.'
+    return tell('moveMsg', `Could not move ${onlyPeople ? 'them' : 'it'}: ${error.message}${doubtWords}`)
   }
   sayMoved(movedWords)
 }

@@ -28,6 +28,7 @@ export async function askDay(job: Job, paper?: HeldDocuments): Promise<boolean> 
     paper && `Its documents${isSigned ? ', signed ones too,' : ''} get the same date.`
   }`
   const time = html`<label class="f">About what time did the store sign? The van's count depends on it. <input id="askTime" type="time"></label>`
+  // Asks again, with a message (`missing`), until the time is there, too.
   for (let missing = ''; ; missing = 'Type the time, too.') {
     const day = await askChoice(
       title,

@@ -21,13 +21,13 @@ export const shortLines = (lines: Line[] = page.LINES): Short[] =>
 const figure = (n: number, what: string): Markup => html`<b>${tidy(n)}</b> ${what}${n !== 1 && 's'}`
 
 /** For instance "A (short 2), B (short 1)". */
-const named = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (short ${tidy(by)})`).join(', ')
+const withShortage = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (short ${tidy(by)})`).join(', ')
 
 /** Says whether the van holds enough for the order. `tooShort`: the parts of which it lacks more than the distributor allows. */
 function vanWords(shorts: Short[], tooShort: Short[]): string {
   if (tooShort.length) {
     return [
-      `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${named(tooShort)} — Invoice is refused until the van's count is corrected.`,
+      `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${withShortage(tooShort)} — Invoice is refused until the van's count is corrected.`,
       !page.MAY_COUNT && 'Ask your distributor to open a count.',
       !$('sumDeliver').hidden && 'Submit for delivery still works: the warehouse pulls it.',
     ]

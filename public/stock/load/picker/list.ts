@@ -63,7 +63,7 @@ const heading = (): Markup =>
     <th class="n">Request</th><th class="case">Cases</th></tr>`
 
 /** How many rows a filtered list shows at most. Without a filter all rows are drawn, because the search jumps to any of them. */
-const mostFiltered = 200
+const maxFiltered = 200
 
 function filteredRows(pool: PoolRow[]): PoolRow[] {
   const text = typedIn('lps').toLowerCase()
@@ -74,7 +74,7 @@ function filteredRows(pool: PoolRow[]): PoolRow[] {
         !text || [part_no, bill, nameOf(part_no)].some(words => words.toLowerCase().includes(text)),
     )
     .sort((a, b) => Number(a.bill > b.bill) - Number(a.bill < b.bill))
-  return text ? rows.slice(0, mostFiltered) : rows
+  return text ? rows.slice(0, maxFiltered) : rows
 }
 
 /** Why the part picker shows no rows. `pool`: the parts of the chosen list; null if they are not read. */
@@ -98,10 +98,10 @@ export function renderPicker(): void {
   draw($('lpBody'), html`${rows.map(one => row(one, onTicket))}`)
   rnKeypad.claim($('lpBody'))
   // The list is nine rows high, whatever the height of a row is on this device.
-  const high = $('lpBody').firstElementChild?.getBoundingClientRect().height
-  if (high) {
-    $('lpBody').style.setProperty('--high', `${high - 1}px`)
-    $('lpRows').style.maxHeight = `${9 * high + $('lpHead').getBoundingClientRect().height}px`
+  const rowHeight = $('lpBody').firstElementChild?.getBoundingClientRect().height
+  if (rowHeight) {
+    $('lpBody').style.setProperty('--row-height', `${rowHeight - 1}px`)
+    $('lpRows').style.maxHeight = `${9 * rowHeight + $('lpHead').getBoundingClientRect().height}px`
   }
   findInPicker(0, false)
 }
