@@ -624,11 +624,21 @@ describe('retiring', () => {
       await page.locator('#removeWord').fill(' retire ')
       await page.getByRole('button', { name: 'Retire', exact: true }).click()
     }
-    // If the planned calls stay, another press deletes them.
     site.line.by(refusing('rn_planned_calls', 'DELETE'))
     await confirm()
-    await settles(() => text(page, '#endMsg')).toBe('Planned calls: out of order')
+    await settles(() => text(page, '#endMsg')).toBe(
+      'Retired, but its planned calls could not be deleted (out of order). To try again, restore the account and retire it once more.',
+    )
+    expect([await text(page, '#detailState'), await page.locator('#start').isVisible()]).toEqual([
+      'configured retired',
+      false,
+    ])
     site.line.by()
+    await page.getByRole('button', { name: 'Restore account' }).click()
+    await settles(() => text(page, 'main')).toContain('Restored Acme Motors.')
+    await page.goto(`accounts.html?a=${acme.id}`)
+    await page.locator('#v-detail.on').waitFor()
+    await unfold(page)
     await page.locator('#retire').click()
     await confirm()
     await settles(() => text(page, 'main')).toContain(

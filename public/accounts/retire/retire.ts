@@ -2,9 +2,10 @@
 import { client, deleteRefusal, refusal, tell, withButtonOff } from '../../page/index.ts'
 import { counted, html } from '../../theme/index.ts'
 import { dropSnapshot } from '../record/cards.ts'
+import { drawHead } from '../record/head.ts'
 import { leaveDetail } from '../record/leave.ts'
 import { confirmThenTyped } from '../remove.ts'
-import { page, type Account } from '../state.ts'
+import { changed, page, type Account } from '../state.ts'
 import { attachedTo, stillOpenWords } from './attached.ts'
 
 /** Goes back to the list of accounts, with a message that says what was done. */
@@ -20,22 +21,26 @@ async function deletePlanned(account: string): Promise<string | null> {
   // oxlint-disable-next-line fieldhand/one-way -- a retired account gets no more calls
   const answer = await calls().delete().eq('account_id', account).neq('status', 'done').select('id')
   // An answer doesn't name more than 1000 rows, so look whether any are left.
-  const why = await deleteRefusal(answer, Infinity, () =>
+  return deleteRefusal(answer, Infinity, () =>
     calls().select('id').eq('account_id', account).neq('status', 'done').limit(1),
   )
-  return why === null ? null : `Planned calls: ${why}`
 }
 
 /**
  * Retires an account, or restores it if `archived_at` is null. `hasPlanned`: whether calls may be planned at the account, which are then deleted. That
- * comes last: if it fails, another press deletes them, but nobody could bring back the calls of an account that wasn't retired after all.
+ * comes last, because nobody could bring back the calls of an account that wasn't retired after all.
  */
-async function setRetired({ id, name }: Account, archived_at: string | null, hasPlanned = false): Promise<void> {
-  const why =
-    refusal(await client.from('accounts').update({ archived_at }).eq('id', id).select('id')) ??
-    (hasPlanned ? await deletePlanned(id) : null)
+async function setRetired(account: Account, archived_at: string | null, hasPlanned = false): Promise<void> {
+  const { id, name } = account
+  const why = refusal(await client.from('accounts').update({ archived_at }).eq('id', id).select('id'))
   if (why !== null) return tell('endMsg', why)
-  backToList(archived_at ? 'retired' : 'restored', name)
+  account.archived_at = archived_at
+  const whyPlanned = hasPlanned ? await deletePlanned(id) : null
+  if (whyPlanned === null) return backToList(archived_at ? 'retired' : 'restored', name)
+  tell(
+    'endMsg',
+    `Retired, but its planned calls could not be deleted (${whyPlanned}). To try again, restore the account and retire it once more.`,
+  )
 }
 
 /** Retires the open account after a question, or restores it if it is retired. */
@@ -64,7 +69,14 @@ export async function archiveAccount(): Promise<void> {
     <p>Everything it has already done stays exactly as it is — its calls, documents, payouts and equipment, and every report that counts them still does.
       <b>You can restore it at any time.</b></p>`,
     // Without a count, the planned calls could not be counted. There may be some.
-    () => withButtonOff('retire', 'Retiring…', () => setRetired(account, new Date().toISOString(), plannedCount !== 0)),
+    async () => {
+      await withButtonOff('retire', 'Retiring…', () =>
+        setRetired(account, new Date().toISOString(), plannedCount !== 0),
+      )
+      // If the planned calls could not be deleted, the record stays open. It shows that the account is retired, and so does the list.
+      if (page.CURRENT) drawHead(page.CURRENT)
+      void changed('list')
+    },
     'RETIRE',
   )
 }
