@@ -152,6 +152,14 @@ test('an amount as a heading follows its rate, and only headings that somebody h
   await person('Bo')
   const page = await open()
   await page.locator('#spBuildGo').click()
+  await page.locator('#cardSpiff [data-group=technician] h3 button').waitFor()
+  // Up to version 1.3.1, the heading stayed behind when the rate was changed.
+  await site.backend.sql(
+    `update rn_account_spiff_columns set label = '$4.00 Ford' where label = '$5.00 Ford' and account_id = $1`,
+    [store.id],
+  )
+  await page.reload()
+  await page.locator('#cardSpiff h2').click()
   for (const group of ['advisor', 'technician'])
     await page.locator(`#cardSpiff [data-group=${group}] h3 button`).click()
   const question = async () => {
@@ -171,7 +179,7 @@ test('an amount as a heading follows its rate, and only headings that somebody h
     await settles(() => page.locator('#spiffPop').isVisible()).toBe(false)
   }
   const headings = () => page.locator('#cardSpiff th.col .name').allInnerTexts()
-  await change('$5.00 Ford', '#spopRate', '6')
+  await change('$4.00 Ford', '#spopRate', '6')
   expect(await headings()).toContain('$6.00 Ford')
   expect(await question()).toBe(`${shape} ${saved}`)
   await change('$6.00 Ford', '#spopName', 'Brakes')

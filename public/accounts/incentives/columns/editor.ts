@@ -4,7 +4,7 @@ import { boxOf, client, isFocusLost, numberIn, onSubmit, refusal, tell, typedIn 
 import { money, toCents } from '../../../session/index.ts'
 import { $, assign, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
-import { headingOf } from '../headings.ts'
+import { hasTypedHeading, headingOf } from '../headings.ts'
 import { bandName } from '../propose.ts'
 import { spiff, type Column, type CountedGroup } from '../state.ts'
 import { addColumn, askToDeleteColumn, colRefusal, columnWith, rebuildGrid, replaceColumns } from './columns.ts'
@@ -84,7 +84,7 @@ async function saveColumn(): Promise<void> {
   const rate = toCents(numberIn(typedIn('spopRate')) ?? Number(column.rate))
   const name = typedIn('spopName') || null
   // A column for an amount got the amount as its heading when the grid was built. That heading follows the rate.
-  const isAmount = !product_id && name === bandName(valuesWhenOpened.rate!, payout_type)
+  const isAmount = !product_id && !!name && !hasTypedHeading({ ...column, label: name })
   const label = isAmount ? bandName(rate, payout_type) : name
   const row = { key: { id }, now: { label, rate }, known: valuesWhenOpened }
   const answer = await saveRows(
