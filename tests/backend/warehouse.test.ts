@@ -667,18 +667,28 @@ describe('a stock order', () => {
   })
 
   test.each([
-    ['a driver serves gets a call, which its rep can submit for delivery', true, [1, 0]],
-    ['a van serves goes onto the load ticket of that van', false, [0, 1]],
-  ])('a part that is marked filled for a store that %s', async (_, is_delivery, expected) => {
+    ['a driver serves get one call, which its rep can submit for delivery', true, [1, 0]],
+    ['a van serves go onto one load ticket of that van', false, [0, 1]],
+  ])('parts that are marked filled at the same moment for a store that %s', async (_, is_delivery, expected) => {
     const admin = await backend.login({ role: 'distributor_admin', distributor_id })
     await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
     const store = await aStore(backend, territory)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery })
-    const { id } = await special(store, 'X1', 2)
-    await admin.client.from('rn_special_orders').update({ fulfilled_at: '2026-03-02' }).eq('id', id).throwOnError()
+    const [one, other] = [await special(store, 'X1', 2), await special(store, 'X1', 2)]
+    await whileUncommitted(
+      backend,
+      admin,
+      'update rn_special_orders set fulfilled_at = now() where id = $1',
+      [one.id],
+      () =>
+        admin.client.from('rn_special_orders').update({ fulfilled_at: '2026-03-02' }).eq('id', other.id).throwOnError(),
+    )
     const { data: calls } = await rep.client.from('rn_visit_lines').select('part_no').eq('part_no', 'X1')
-    const { data: loads } = await rep.client.from('rn_stock_doc_lines').select('part_no').eq('special_order_id', id)
-    expect([calls!.length, loads!.length]).toEqual(expected)
+    const { data: loads } = await rep.client
+      .from('rn_stock_doc_lines')
+      .select('stock_doc_id')
+      .in('special_order_id', [one.id, other.id])
+    expect([calls!.length, new Set(loads!.map(line => line.stock_doc_id)).size]).toEqual(expected)
   })
 
   test('is set aside once, and rides on one ticket, whoever asks for it at the same moment', async () => {
