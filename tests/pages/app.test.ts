@@ -145,6 +145,7 @@ describe('coming in', () => {
 describe('a forgotten password', () => {
   test('is asked about in the same words for every address, also after a link that has run out', async () => {
     const page = await open('app.html#type=recovery&token_hash=gone')
+    await page.locator('#rvPass:focus').waitFor()
     for (const box of ['#rvPass', '#rvAgain']) await page.locator(box).fill('a new road')
     await page.locator('#rvSet').click()
     await soon(() => page.locator('#rvMsg').textContent()).toBe(
@@ -153,6 +154,7 @@ describe('a forgotten password', () => {
     await page.locator('#rvBack').click()
     await page.locator('#email').fill(' rae@marsh.example ')
     await page.getByText('Forgot your password?').click()
+    await page.locator('#rsEmail:focus').waitFor()
     expect(await page.locator('#rsEmail').inputValue()).toBe('rae@marsh.example')
     const asked: string[] = []
     site.line.by(async ({ method, path }, pass) => {

@@ -14,15 +14,13 @@ function showCard(shown: keyof typeof cardIds): void {
   for (const [name, id] of Object.entries(cardIds)) $(id).hidden = name !== shown
 }
 
-const focusSoon = (id: string) => setTimeout(() => $(id).focus(), 50)
-
 /** Whether the page was opened by a reset link. If so, the card for a new password is shown in place of the page. */
 export function isRecovering(): boolean {
   if (!page.RECOVERING) return false
   $('login').style.display = 'flex'
   showCard('recover')
   tell('rvMsg', '')
-  focusSoon('rvPass')
+  $('rvPass').focus()
   return true
 }
 
@@ -85,7 +83,7 @@ export const forgottenPassword: Card = {
       boxOf('rsEmail').value = typedIn('email')
       tell('rsMsg', '')
       showCard('reset')
-      focusSoon('rsEmail')
+      $('rsEmail').focus()
     })
     // “Forgot your password?” on another page's sign-in card leads here.
     if (location.hash === '#forgot') showCard('reset')
