@@ -85,7 +85,8 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
   const days = `(date '2025-12-20' + ${number(24)})`
   const call = `
     with call as (
-      insert into rn_visits (distributor_id, account_id, visit_date) select '${firm}', ${any('accounts')}, ${days} returning id)
+      insert into rn_visits (distributor_id, account_id, visit_date, source)
+      select '${firm}', ${any('accounts')}, ${days}, case when random() < 0.5 then 'app' else 'import' end returning id)
     insert into rn_visit_lines (distributor_id, visit_id, part_no, counted, ordered)
     select '${firm}', id, part_no, case when random() < 0.7 then ${number(9)} end, ${number(9)}
     from call, unnest('{${Object.keys(named).join()}}'::text[]) part_no where random() < 0.6`
@@ -104,12 +105,15 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
     ],
     40,
   )
+  // Somebody begins half of the calls. The others were opened for goods that came in, which aren't on the shelf yet.
+  await backend.sql('update rn_visits set visited_by = gen_random_uuid() where random() < 0.5')
 
   const admin = await backend.login({ role: 'distributor_admin', distributor_id: firm })
   for (const year of [2025, 2026]) {
     const written = await backend.sql<{ shelf: string; part_no: string; counted: string | null; put: string }>(`
       select v.account_id as shelf, part_no, counted, coalesce(delivered, ordered, 0) as put
-      from rn_visits v join rn_visit_lines l on l.visit_id = v.id where extract(year from visit_date) = ${year}
+      from rn_visits v join rn_visit_lines l on l.visit_id = v.id
+      where extract(year from visit_date) = ${year} and (source = 'import' or visited_by is not null)
       order by visit_date, week_ending, l.id`)
     const shelves = new Map<string, { sold: number; restocked: number; counts: number; last: number; put: number }>()
     for (const { shelf, part_no, counted, put } of written) {

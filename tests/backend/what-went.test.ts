@@ -78,7 +78,8 @@ async function told() {
   const { distributor_id, store, territory } = at
   const calls = await backend.sql(`select id from rn_visits where account_id = $1 and status = 'complete'`, [store.id])
   // What a store has sold is known only between two counts, so a later call counts both parts.
-  const last = await aCall(backend, store, { visit_date: '2026-10-30', week_ending: '2026-10-30', status: 'open' })
+  const day = { visit_date: '2026-10-30', week_ending: '2026-10-30' }
+  const last = await aCall(backend, store, { ...day, status: 'open', visited_by: at.rep.id })
   for (const part_no of [A, S])
     await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: last.id, part_no, counted: 0 })
   const p_accounts = [store.id]

@@ -189,7 +189,7 @@ test('every territory’s row is its own page, without what was thrown away', as
       ['2026-09-01', 10],
       ['2026-09-15', left],
     ] as const) {
-      const call = await aCall(site.backend, store, { visit_date, week_ending: '2026-09-18' })
+      const call = await aCall(site.backend, store, { visit_date, week_ending: '2026-09-18', visited_by: rep.id })
       await add('rn_visit_lines', { visit_id: call.id, part_no: '5068', counted })
     }
   }
@@ -238,8 +238,11 @@ test('an account’s shelf and its incentive pot', async () => {
     const call = await aCall(site.backend, alder, { visit_date, week_ending: week, visited_by: rep.id })
     await add('rn_visit_lines', { visit_id: call.id, ...line })
   }
-  // The database has opened this call for goods that came in. Nobody has begun it.
-  await aCall(site.backend, alder, { visit_date: '2026-09-15', week_ending: week, status: 'open' })
+  // The database has opened these calls for goods that came in. Nobody has begun them.
+  for (const visit_date of ['2026-09-10', '2026-09-15']) {
+    const call = await aCall(site.backend, alder, { visit_date, week_ending: week, status: 'open' })
+    await add('rn_visit_lines', { visit_id: call.id, part_no: '5068', ordered: 6 })
+  }
   await sold(
     alder,
     { unit_price: 1, unit_incentive: 100 },

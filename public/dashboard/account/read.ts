@@ -19,6 +19,9 @@ export const readAccount = (id: string) =>
       .maybeSingle(),
   ])
 
+/** Leaves out calls that were opened for arrived goods, and that nobody has begun. */
+const begun = 'visited_by.not.is.null,source.neq.app'
+
 /** Reads all that an account's figures are made from. `year`: the lines of calls are only read from that year on. */
 const readAll = (id: string, year: string) =>
   Promise.all([
@@ -34,19 +37,13 @@ const readAll = (id: string, year: string) =>
     rnFetchAll(() =>
       client.from('rn_invoices').select('id').eq('account_id', id).not('spiff_paid_outside_at', 'is', null),
     ),
-    rnFetchAll(() =>
-      client
-        .from('rn_visits')
-        .select('id, visit_date, week_ending')
-        .eq('account_id', id)
-        // Without calls that were opened for arrived goods, and that nobody has begun.
-        .or('visited_by.not.is.null,source.neq.app'),
-    ),
+    rnFetchAll(() => client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', id).or(begun)),
     rnFetchAll(() =>
       client
         .from('rn_visit_lines')
         .select('id, part_no, counted, ordered, delivered, rn_visits!inner(visit_date, week_ending)')
         .eq('rn_visits.account_id', id)
+        .or(begun, { referencedTable: 'rn_visits' })
         .gte('rn_visits.visit_date', `${year}-01-01`),
     ),
     client.from('rn_spiff_pot').select('paid_spiff, paid_oem').eq('account_id', id).maybeSingle(),
