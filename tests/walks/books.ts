@@ -36,6 +36,8 @@ interface Doc {
   total: number | null
   /** By how much it has changed the stock. */
   moved: number
+  /** How many people have taken money for it. Payments that were moved to it from a void document don't count. */
+  takers: number
   paid: number[]
 }
 export interface Fault {
@@ -77,6 +79,7 @@ export async function callsOf(backend: TestBackend, { store }: World): Promise<C
           'units', (select coalesce(sum(qty), 0)::float from rn_invoice_lines where invoice_id = i.id),
           'total', (select sum(amount)::float from rn_invoice_lines where invoice_id = i.id),
           'moved', (select coalesce(sum(qty), 0)::float from rn_stock_moves where invoice_id = i.id),
+          'takers', (select count(distinct received_by) from rn_payments where invoice_id = i.id and moved_from is null),
           'paid', array(select amount::float from rn_payments where invoice_id = i.id)) order by i.created_at, i.id), '[]')
         from rn_invoices i where i.visit_id = v.id)) order by v.created_at), '[]') as calls
     from rn_visits v where v.account_id = $1`,
@@ -109,16 +112,18 @@ export const brief = (calls: Call[]): string =>
     })
     .join(' | ')
 
-/** The rules that a document breaks. `stands`: the documents of its call that aren't void. */
-function wrongPaper(doc: Doc, stands: Doc[], { kind: store }: World): string[] {
-  const { kind, status, units, moved, paid, inked, total, driven } = doc
+/** The rules that a document breaks. `stands`: the documents of its call that aren't void. `wasAway`: documents were made without signal. */
+function wrongPaper(doc: Doc, stands: Doc[], { kind: store }: World, wasAway: boolean): string[] {
+  const { kind, status, units, moved, takers, paid, inked, total, driven } = doc
   const leaves = ['issued', 'signed'].includes(status) ? -units : 0
   // Goods that the manufacturer bills only count where the van has books of them.
   const isMoved = moved === leaves || (kind === 'oem' && !moved)
   const isReplaced = stands.some(one => one.kind === kind && one.inked && one.paid.length)
   const isUnpaid = store === 'cod' && kind === 'product' && status !== 'void' && inked && total && !paid.length
+  // The payments that came on top. Without signal, nobody knows what a colleague has taken for the same document, so each person may have taken one.
+  const extra = paid.toSorted((a, b) => b - a).slice(wasAway ? Math.max(1, takers) : 1)
   // Money that was taken on a void document may pay this one, too, but no more of it than is due.
-  const isPaidTwice = paid.length > 1 && paid.reduce((sum, one) => sum + one) - Math.max(...paid) >= (total ?? 0)
+  const isPaidTwice = extra.length > 0 && extra.reduce((sum, one) => sum + one) >= (total ?? 0)
   return [
     !driven && !isMoved && 'stock moved otherwise than billed',
     isPaidTwice && 'paid twice',
@@ -151,6 +156,8 @@ export function auditor(backend: TestBackend, world: World) {
    * agreed to bill the call again (the call and the part).
    */
   const allowed = new Map<string, number>()
+  /** Whether documents were made without signal. */
+  let wasAway = false
 
   /** Each person has one open request for a part and call at most: what somebody else orders is requested apart. */
   async function wrongRequests(): Promise<Fault[]> {
@@ -170,6 +177,7 @@ export function auditor(backend: TestBackend, world: World) {
     const faults: Fault[] = []
     const fault = (rule: string, words: string) => void faults.push({ rule, words })
     const isAgain = agreed && heard.some(billsAgain)
+    wasAway ||= heard.some(words => /made \d+ documents? on this device/.test(words))
     for (const call of calls) {
       for (const [part, { buys, returns, out, back }] of Object.entries(call.parts)) {
         const over = Math.max(out - buys, returns - back, 0)
@@ -187,7 +195,8 @@ export function auditor(backend: TestBackend, world: World) {
         fault('complete, and something is owed', owed.join())
       if (call.outcome === 'no_sale' && stands.some(({ kind, units }) => kind !== 'credit' && units > 0))
         fault('a sale on a stop where nothing was sold', brief([call]))
-      for (const doc of call.docs) for (const rule of wrongPaper(doc, stands, world)) fault(rule, brief([call]))
+      for (const doc of call.docs)
+        for (const rule of wrongPaper(doc, stands, world, wasAway)) fault(rule, brief([call]))
     }
     const claim = isSettled.exec(now)?.[0]
     const [only, ...more] = calls

@@ -49,6 +49,18 @@ export const known: Record<string, Walk> = {
       { do: 'reload' },
     ],
   },
+  'an invoice signed and paid on two devices, one of them without signal': {
+    store: 'cod',
+    acts: [
+      { do: 'order', part: 'B', n: 5 },
+      { do: 'raise', lost: true, unheard: true },
+      { do: 'save', mate: true },
+      { do: 'signSubmit', n: 1 },
+      { do: 'signSubmit', n: 1, other: true, mate: true },
+      { do: 'back' },
+      { do: 'reload' },
+    ],
+  },
   'a special order that arrived before its call was billed again': {
     store: 'plain',
     acts: [
