@@ -875,7 +875,7 @@ test('without signal a discarded call is not gone on with, and what is counted a
   const count = page.locator('[data-box=count]').first()
   await count.fill('4')
   await page.locator('#saveVisit').click()
-  await settles(() => words('#sheetMsg')).toBe('Saved.')
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
   await toList()
   await page.locator('#openList [data-cancel]').click()
   await page.locator('#askBtns button', { hasText: 'Discard the visit' }).click()
