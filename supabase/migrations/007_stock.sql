@@ -180,11 +180,13 @@ create function private.has_moved(doc uuid) returns boolean
 language sql stable security definer set search_path = public, pg_temp as $$
   select exists (select from rn_stock_moves where stock_doc_id = doc) $$;
 
--- Guards what pages write to stock documents. Counts, receipts and documents about machines are posted as they are written, and never change. Loads
--- and transfers begin as drafts, and then go from step to step (`private.guard_load`, `private.guard_transfer`). Nothing else on them can change,
--- except for a load's notes. Stock orders are refused, because they have functions of their own.
--- A document can be deleted as long as it has moved no stock, and a transfer only until it is sent. Once a load is pulled, only the warehouse can
--- discard it, and only if the van has asked for that.
+-- Guards what pages write to stock documents.
+--   - Counts, receipts and documents about machines are posted as they are written, and never change.
+--   - Loads and transfers begin as drafts, and then go from step to step (`private.guard_load`, `private.guard_transfer`). Nothing else on them can
+--     change, except for a load's notes.
+--   - Stock orders are refused, because they have functions of their own.
+--   - A document can be deleted as long as it has moved no stock, and a transfer only until it is sent. Once a load is pulled, only the warehouse can
+--     discard it, and only if the van has asked for that.
 create function private.guard_stock_doc() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare

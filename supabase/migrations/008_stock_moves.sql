@@ -194,7 +194,8 @@ create function private.left_at(doc rn_stock_docs, line rn_stock_doc_lines) retu
     when 'transfer' then doc.sent_at
     when 'load' then coalesce(line.pulled_at, case when line.created_at <= doc.pulled_at then doc.pulled_at end) end $$;
 
--- When the goods of a movement changed places, which may be long before the movement is written. Null means just now.
+-- When the goods of a movement changed places, which may be long before the movement is written. Null means just now. This time tells whether a stock
+-- count has seen the change already (`private.settle_counts`).
 create function private.happened_at(move rn_stock_moves) returns timestamptz
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -311,7 +312,8 @@ create trigger rn_stock_docs_30_decline after update on rn_stock_docs
 -- `counted` and `seen`: the stock that the sheet has shown, by each spelling of the part number, such as `{"0012": 3, "12": 1}`.
 --   was   the stock that the sheet has shown, all spellings together
 --   held  what the place holds now. A spelling that is new since then belongs to the row of its product
---   own   how much of `held` was moved by the document `doc`
+--   own   by how much the count `doc` itself has changed the stock, if it was posted before. If `held` less `own` differs from `was`, something else
+--         has changed it since the sheet was shown
 create function private.counted_rows(place uuid, doc uuid, sheet jsonb)
 returns table (part_no text, product_id uuid, counted numeric, was numeric, held numeric, own numeric)
 language sql stable set search_path = public, pg_temp as $$
@@ -341,8 +343,9 @@ language sql stable set search_path = public, pg_temp as $$
   from line l left join held h using (part_no)
   where l.counted < 'Infinity' $$;
 
--- Refuses movements that don't fit their document. It looks at all movements of a statement together, after they are written. If two devices receive
--- the same load at once, the second one waits here for the load's row, and then finds the movements of the first.
+-- Refuses movements that don't fit their document. It looks at all movements of a statement together, after they are written, because a transfer has
+-- to move the same goods at both vans. If two devices receive the same load at once, the second one waits here for the load's row, and then finds the
+-- movements of the first.
 create function private.guard_stock_moves() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare

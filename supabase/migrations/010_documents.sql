@@ -340,8 +340,8 @@ begin
 end $$;
 
 -- The week under which something of a store is filed, such as a sale or a payment: the given week or, if that is turned in already, the next open
--- one. Otherwise it would stand on no check-in sheet. A sheet also has what is filed up to three days after its week, because the weeks may have
--- ended on another weekday then.
+-- one. Otherwise it would stand on no check-in sheet. A week that ends up to three days after a turned-in one counts as turned in, too, because the
+-- distributor may have changed the weekday on which weeks end.
 create function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

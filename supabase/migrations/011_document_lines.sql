@@ -359,11 +359,13 @@ begin
   return payment.moved_from is not null or private.is_turned_in(payment) and not private.is_admin();
 end $$;
 
--- What people may change on a payment. It may move from a void document to the one that replaces it, so that the money counts once. If a draft is
--- deleted because another document of its call was voided, the draft's payment moves to the void document, and waits there. The amount, the way to
--- pay, the reference and the notes may change while the document is a draft, or after its signature was cleared, until the goods are handed over. The
--- person who changes them is then named as the one who has received the money. A payment that is sent again as it is changes nothing, and is
--- accepted.
+-- Decides what people may change on a payment:
+--   - It may move from a void document to the one that replaces it, so that the money counts once. If a draft is deleted because another document of
+--     its call was voided, the draft's payment moves to the void document, and waits there.
+--   - The amount, the way to pay, the reference and the notes may change while the document is a draft, or after its signature was cleared, until the
+--     goods are handed over. The person who changes them is then named as the one who has received the money. Once the payment stands on a turned-in
+--     check-in sheet, only an admin may change them.
+--   - A payment that is sent again as it is changes nothing, and is accepted.
 create function private.guard_payment() returns trigger language plpgsql as $$
 declare
   becomes rn_payments := old;

@@ -175,7 +175,7 @@ end $$;
 -- everywhere: among the rates, and in the columns of the incentive grid.
 create function private.lock_tokens(store uuid) returns void language sql as $$
   select pg_advisory_xact_lock(hashtextextended('tokens ' || store, 0)) $$;
--- Sets what a token is worth at one store. If `worth` is null or the distributor's own value, the store follows the distributor.
+-- Sets what tokens of the color `token` are worth at one store. If `worth` is null or the distributor's own value, the store follows the distributor.
 create function private.put_token_value(store accounts, token text, worth numeric) returns void language plpgsql as $$
 declare
   -- A technician hands back a mixed handful: the two colours of a pair are worth the same.

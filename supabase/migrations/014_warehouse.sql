@@ -330,8 +330,8 @@ begin
 end $$;
 
 -- Called when the goods of a document are handed over: its lines fill the special orders that are on it, those that arrived first before the others.
--- What they don't fill comes off the document and waits for other paper of the store. If the store takes a special order that it was about to turn
--- down, the request for that is deleted, or goes on for the rest.
+-- What the lines don't fill comes off the document and waits for other paper of the store. If the store takes a special order that it was about to
+-- turn down, the request to turn it down is deleted, or stays only for the rest.
 create function private.serve_special_orders(document uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -219,11 +219,12 @@ select p.*, i.document_no, p.invoice_id is not null and i.id is null as is_gone 
 create view rn_sheet_prepaid with (security_invoker = true) as
 select p.*, d.week_ending as sheet_week from rn_sheet_documents d join rn_payments p on p.invoice_id = d.id where p.week_ending < d.week_ending;
 
--- All that is on check-in sheets for a period, in one answer: read page by page, it would take a hundred requests. Without `stores`, it covers all
--- that the caller may read. `p_since` and `p_end` are the period's first and last day: agreements on machines are those of these days. All else that
--- counts in the period may be filed under other days, from `p_from` to `p_to`. In `lines`, only OEM slips have their own lines, because these are
--- priced one by one. Any other document has one line with its sums. Payouts are added up by store, week, method, pot (`payout_type`) and the sheet
--- that has claimed them.
+-- All that is on check-in sheets for a period, in one answer: read page by page, it would take a hundred requests.
+--   p_since, p_end  the first and last day of the period. Agreements on machines are those of these days
+--   p_from, p_to    the first and last `week_ending` under which everything else of the period is filed
+--   stores          only what belongs to these stores; without it, all that the caller may read
+-- In `lines`, only OEM slips have their own lines, because these are priced one by one. Any other document has one line with its sums. Payouts are
+-- added up by store, week, method, pot (`payout_type`) and the sheet that has claimed them.
 create function private.checkin_period(p_from date, p_to date, p_since date, p_end date, stores uuid[] default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 begin

@@ -78,8 +78,8 @@ create table rn_equipment_returns (
   bill_to_postal_code text,
   customer_no text,
   return_date date not null,
-  -- Machines that were on this receipt when it was signed or printed, and went onto another one after their return was undone. Each is a whole row of
-  -- `rn_account_equipment`, as it was then.
+  -- Machines that this receipt still has to list, though they are on another one now: this one was signed or printed with them, but their return was
+  -- undone, and they came back later. Each is a whole row of `rn_account_equipment`, as it was before it went onto the other receipt.
   undone jsonb not null default '[]',
   collected_by uuid,
   created_by uuid,
@@ -269,7 +269,7 @@ language sql security definer set search_path = public, pg_temp as $$
   update rn_equipment_returns set undone = undone || to_jsonb(machine) where id = machine.return_id $$;
 
 -- Guards what pages write to a machine at a store. Its part number and its store never change. Once its agreement is signed or printed, only the
--- columns in `free` can change. Once its receipt is, what that says about the machine stays, too.
+-- columns in `free` can change. Once its receipt is signed or printed, what the receipt says about the machine can't change either.
 create function private.guard_machine() returns trigger language plpgsql as $$
 declare
   -- What can still change once a machine's agreement is signed or printed: its description, serial number and note, and how it comes back.
@@ -389,8 +389,8 @@ begin
   from rn_account_equipment where id = any (machines);
 end $$;
 
--- The stock locations that these machines left or joined when they were last changed. `heading`: how the notes of that stock document begin. Without
--- it, a change that is sent again could answer with a later movement of another kind.
+-- The stock locations that these machines left or joined when they were last changed. `heading`: how the notes of that change's stock document begin,
+-- such as "Placed at ". Without it, a change that is sent again could answer with a later movement of another kind.
 create function private.moved_at(machines uuid[], heading text) returns jsonb language sql stable as $$
   select coalesce(jsonb_agg(distinct jsonb_build_object('kind', l.kind, 'name', l.name)), '[]')
   from rn_account_equipment e

@@ -111,7 +111,7 @@ create policy removes on rn_sales_weeks as restrictive for delete using (territo
 create trigger rn_sales_weeks_10_territory before update on rn_sales_weeks
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
 
--- Trigger that keeps a week's typed figures when a workbook has others for that week.
+-- Trigger that keeps a week's typed figures when a workbook has others for that week: it answers null, so the row isn't updated.
 create function private.keep_typed_week() returns trigger language plpgsql as $$ begin return null; end $$;
 create trigger rn_sales_weeks_20_typed before update on rn_sales_weeks
   for each row when (old.source = 'typed' and new.source = 'import') execute function private.keep_typed_week();

@@ -280,9 +280,10 @@ create type private.call_line as (
   kind text, product_kind text, part text, ordered_as text, visit_line_id uuid, part_no text, product_id uuid, description text, oem boolean,
   qty numeric, unit_price numeric, unit_incentive numeric, note text);
 
--- What a call still owes, as lines for its documents. `kind` and `product_kind` tell which document bills a line; the kind `request` is for special
--- orders that have still to be requested. `part_no` is the number for the document, `ordered_as` the one on the count sheet. `free`: documents that
--- don't count as billing anything, because they are being rewritten.
+-- What a call still owes, as lines for its documents. `free`: documents that don't count as billing anything, because they are being rewritten.
+--   kind, product_kind  which document bills the line. The kind `request` is for special orders that have still to be requested
+--   ordered_as          the part number on the count sheet
+--   part_no             the part number for the document
 -- A new column also has to be added to `private.call_line`, to `private.take_over`, and to the page's `visit/paper/build.ts`, which makes paper on
 -- the device.
 create function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line
@@ -790,9 +791,9 @@ begin
   return sum;
 end $$;
 
--- Deletes a draft because another document of its call was voided (`p_void`). Money that was taken for the draft moves to the void document, and
--- waits there for the store's next invoice. Answers the draft's id, or an empty list if the document is no draft any more, or was signed or cleared
--- since it was shown (`p_signed_at`).
+-- Deletes a draft because another document of its call was voided (`p_void`): the goods of a call go out in one delivery, so its open documents are
+-- deleted or voided together. Money that was taken for the draft moves to the void document, and waits there for the store's next invoice. Answers
+-- the draft's id, or an empty list if the document is no draft any more, or was signed or cleared since it was shown (`p_signed_at`).
 create function rn_draft_along(p_draft uuid, p_void uuid, p_signed_at timestamptz default null) returns uuid[] language plpgsql as $$
 begin
   perform private.work_store(private.store_of(p_void));

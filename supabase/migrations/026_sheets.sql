@@ -19,9 +19,10 @@ language sql stable security definer set search_path = public, pg_temp as $$
 
 drop function private.checkin_period(date, date, date, date, uuid[]);
 -- As before. Turned-in sheets store this answer (`private.sheet_readings`). So it has to hold whatever a sheet shows: anything else would change
--- after the sheet was turned in. `place`: only what stands on the sheets of this territory, with its lost sales, and the prices for its OEM slips.
--- `kept`: the stored answers of sheets that were turned in for this period, by territory (`rn_checkin_all`). They go into this answer unchanged,
--- because adding them to the finished answer would take as long as reading the rest.
+-- after the sheet was turned in.
+--   place  only what stands on the sheets of this territory, with its lost sales, and the prices for its OEM slips
+--   kept   the stored answers of sheets that were turned in for this period, by territory (`rn_checkin_all`). They go into this answer unchanged,
+--          because adding them to the finished answer would take as long as reading the rest
 create function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
@@ -158,8 +159,8 @@ end $$;
 
 -- A territory's check-in sheet for a period: as it was turned in or, while it is open, as things are now. `p_since` and `p_end` are the period's
 -- first and last day, `p_from` and `p_to` the days between which its sales and payments are filed.
--- `p_week`: the week that is shown. It may be open although a later sheet was turned in that covers it. Then that sheet is shown, but with the
--- payouts as they are now: when the week is turned in by itself, its own sheet gets those that no other has claimed.
+-- `p_week`: the week that the page shows. It may be open although a later sheet that covers it is turned in. Then the answer is that later sheet, but
+-- with the payouts as they are now, because the week's own sheet will get those that no sheet has claimed yet.
 create function rn_checkin_sheet(p_territory uuid, p_from date, p_to date, p_since date, p_end date, p_week date default null) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare
@@ -219,9 +220,11 @@ begin
 end $$;
 
 -- Trigger for a check-in sheet that is turned in or reopened. Every dollar that a rep is owed has to stand on one turned-in sheet, and to stay there
--- whatever happens to other sheets. So a sheet that is turned in claims the payouts and expenses of its weeks, and payouts that were saved late for
--- earlier weeks. It keeps them even if they are moved to another week. When it is reopened, it lets go of them. If a later sheet has claimed a week
--- already, all of it stays there when that week is turned in by itself.
+-- whatever happens to other sheets. So these rules hold:
+--   - A sheet that is turned in claims the payouts and expenses of its weeks, and payouts that were saved late for earlier weeks. It keeps them even
+--     if they are moved to another week.
+--   - A sheet that is reopened lets go of them.
+--   - If a later sheet has claimed a week already, everything of that week stays there, even if the week is then turned in by itself.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -374,8 +377,8 @@ begin
   return nullif(case when line.claimed_on is null then private.open_week(filed, line.account_id) else coalesce(line.claim_week, was) end, filed);
 end $$;
 
--- Trigger for payouts: notes on which week's check-in sheet one stands, if that isn't the week of its run (`claim_week`). Refuses payouts whose run
--- or payee belongs to another store.
+-- Trigger for payouts: notes the week on whose check-in sheet a payout stands (`claim_week`), if that isn't the week of its run. Refuses payouts
+-- whose run or payee belongs to another store.
 create or replace function private.spiff_line_store() returns trigger language plpgsql as $$
 declare
   filed date;

@@ -93,9 +93,14 @@ begin
   return null;
 end $$;
 
--- Signs one document: writes its purchase order number, the payment, the signature (`ink`) and the handover, as far as they were sent. `asked`: the
--- document as in `p_docs` of `rn_sign`. `was_held`: it was signed without signal. Answers what `private.take_payment` does. If a step is refused, the
--- error has its name in `detail`, and the document's id in `hint`.
+-- Signs one document: writes its purchase order number, the payment, the signature and the handover, as far as they were sent. Answers null, or the
+-- amount of a payment that the document had already and that stays in its place (`private.take_payment`). If a step is refused, the error has the
+-- step's name in `detail`, and the document's id in `hint`.
+--   asked     the document as in `p_docs` of `rn_sign`
+--   ink       the signature, as in `p_ink`
+--   paid      the payment for this document, as in `p_payment`
+--   handover  the handover of the goods, as in `p_submit`
+--   was_held  whether the document was signed without signal
 create or replace function private.sign_document(asked jsonb, ink rn_invoices, paid rn_payments, handover rn_invoices, was_held boolean)
 returns numeric language plpgsql as $$
 declare

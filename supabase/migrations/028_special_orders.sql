@@ -83,10 +83,11 @@ begin
           and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part)));
 end $$;
 
--- Arrived special orders open a call by themselves (`private.open_calls`). When some of them are billed or turned down, this call may order only what
--- still waits of their parts: otherwise it would request the rest again. If it then orders nothing, it is deleted. A call that somebody has saved
--- since stays as it is.
--- `parts`: as `private.part_of` names them. `besides`: a call to leave alone, because its own paper bills the goods.
+-- When special orders arrive, the database opens a call that orders them (`private.open_calls`). If some of them are then billed elsewhere or turned
+-- down, this lowers the call's order to what still waits: otherwise the call would request the other units again. If it then orders nothing, it is
+-- deleted. A call that somebody has saved since stays as it is.
+-- `parts`: the parts that were billed or turned down, as `private.part_of` names them. `besides`: a call to leave alone, because its own paper bills
+-- the goods.
 create function private.trim_opened_calls(store uuid, parts text[], besides uuid default null) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -134,13 +135,13 @@ begin
   return null;
 end $$;
 
--- Sets which of the store's special orders this document bills (`invoice_id`): those whose part is on its lines, as long as the lines have units
--- left. Special orders that the document had already, and that lie with the person who hands over the goods, stay on it even if its lines have
--- too few units. If the part is no longer on the document, another document of the call that has it takes the special order over; without one, the
--- special order waits again. So no goods are billed twice or requested again. A document whose goods are gone only takes over what had arrived by
--- then, and no more than its lines have.
+-- Decides which of the store's special orders this document bills (`invoice_id`), so that no goods are billed twice or requested again.
+--   - The units on its lines go to special orders of the same part: first to those that lie with the person who hands over the goods, then to those
+--     that the document had already, then to those that arrived first.
+--   - A special order that the document had already, and that lies with this person, stays on it even if the units don't suffice.
+--   - When a part comes off the document, its special orders go to another document of the call that has the part, or else wait again. If the goods
+--     of that other document have left already, it only takes what had arrived before that, and no more than its lines have.
 -- `going`: the document is being deleted, so its lines don't count.
--- Special orders that lie with the person who hands over the goods come first, then those that the document had already, then the oldest.
 create or replace function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -208,9 +209,11 @@ begin
   where l.invoice_id = document and (l.qty <> 0 or l.qty_back > 0);
 end $$;
 
--- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse. If the books have no such place,
--- only special orders are moved, from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. Parts that the
--- manufacturer bills (OEM) are moved only if that place has them on its books. When a document is voided, its goods are booked back.
+-- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse.
+--   - If the books have no such place, only special orders are moved, from where they lie.
+--   - A credit memo's quantities are negative, so its goods come back onto the van.
+--   - Parts that the manufacturer bills (OEM) are moved only if the place has them on its books.
+--   - When a document is voided, its goods are booked back.
 create or replace function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

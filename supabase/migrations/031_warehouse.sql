@@ -112,10 +112,14 @@ create trigger rn_invoices_41_back after update on rn_invoices for each row
   when (old.status = 'ordered' and old.delivered_at is null and old.pulled_at is not null and (new.pulled_at is null or new.status in ('void', 'signed')))
   execute function private.bring_delivery_back();
 
--- How many of each part the stores of a territory need. Parts that no van carries are left out. `committed`: what the stores have ordered and still
--- have to get. `forecast`: what the calls planned for the `p_days` days from `p_from` on will probably take beyond that, going by each store's last
--- six calls, times `p_pct`. `orders` and `calls`: from how many orders and how many planned calls these two come.
--- `p_driven`: whether it is about what drivers bring. Otherwise it is about what the rep's van brings, and `on_hand` is what the van has.
+-- How many of each part the stores of a territory need. Parts that no van carries are left out.
+--   committed  what the stores have ordered and still have to get
+--   orders     how many orders `committed` comes from
+--   forecast   what planned calls will probably take beyond that, going by each store's last six calls
+--   calls      how many planned calls `forecast` comes from
+--   on_hand    what the rep's van has; 0 if `p_driven`
+-- The planned calls are those of `p_days` days, beginning with `p_from`. `p_pct`: a factor for what calls usually take, such as 1.5. `p_driven`:
+-- whether it is about what drivers bring, and not about what the rep's van brings.
 create or replace function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_driven boolean default false)
 returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
 language sql stable set search_path = public, pg_temp as $$

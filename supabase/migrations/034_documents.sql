@@ -1,6 +1,6 @@
--- Decides what people may change on a document. First come fields that stay as they are whatever is sent, then changes that are refused with a
--- sentence, then the fields that may change (`allowed`).
--- A new field of a document can't change once that is signed or submitted, unless it is added to `allowed`.
+-- Decides what people may change on a document. First, some fields are set back to what they were, whatever was sent. Then some changes are refused,
+-- each with its own sentence. After that, only the fields in `allowed` may differ. So a new field has to be added there: otherwise it can't change
+-- once the document is signed or submitted.
 create or replace function private.guard_invoice() returns trigger language plpgsql as $$
 declare
   was_inked constant boolean := old.signature is not null or old.signed_on_paper;

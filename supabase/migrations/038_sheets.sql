@@ -2,8 +2,8 @@
 -- somebody has typed another day, or because weeks ended on another weekday then.
 create function private.filed_until(week date) returns date language sql immutable parallel safe as $$ select week + 3 $$;
 
--- As before; and an earlier week that was reopened takes new entries again, even if a later one is turned in, unless the later sheet was turned in
--- for that week, too (`claim_week`).
+-- As before. A week that was reopened takes new entries again, even if a later week is turned in. It takes none if the later week's sheet was turned
+-- in for it, too (`claim_week`).
 create or replace function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

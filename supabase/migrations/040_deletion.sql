@@ -6,8 +6,8 @@ create or replace function private.goes_along(link text) returns text[] language
       rn_planned_calls,rn_account_settings,rn_visits,rn_invoices,rn_shop_cpro}'
     else '{accounts,rn_stock_locations,rn_territory_settings,rn_territory_price_lists,rn_territory_counts,rn_calendar_notes}' end::text[] $$;
 
--- As before; and agreements and receipts for machines count only if they are signed. Others mean nothing without their machines, and machines count
--- by themselves.
+-- As before; and agreements and receipts for machines count only if they are signed. Unsigned ones mean nothing without their machines, and machines
+-- count by themselves.
 create or replace function private.still_needed(link text, id uuid) returns jsonb language plpgsql stable as $$
 declare
   name text;

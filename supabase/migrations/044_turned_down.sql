@@ -88,7 +88,8 @@ begin
     where s.special or not u.awaited;
 end $$;
 
--- As before; and the save writes `heard_until`: up to when the page knew what the store had turned down.
+-- As before; and the save writes `heard_until`: up to when the page knew what the store had turned down. What the store turns down after that comes
+-- off the call's order (`private.owed`).
 create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
@@ -202,7 +203,8 @@ begin
           and not (beside and private.is_at_hand(s, true)) and private.part_of(s.product_id, s.part_no, s.distributor_id) = o.part) end);
 end $$;
 
--- As before; and special orders that the store wants to turn down count as lying with somebody else, as long as that waits for approval.
+-- As before. While a store's wish to turn a special order down waits for approval, the special order counts as lying with somebody else, so that the
+-- document bills others first.
 create or replace function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -38,8 +38,8 @@ select private.put_on_van(o) from (
 where private.count_after((o).fulfilled_at, (o).van_id, (o).product_id, (o).part_no, (o).distributor_id) is null;
 
 -- As before. Without a warehouse in the books, special orders are booked onto the van when they arrive, even those that lie in the warehouse building
--- for a driver. If a count of the van has found such goods missing since, that has taken them off its stock, and the delivery doesn't take them off
--- again.
+-- for a driver. If a count of the van has found such goods missing since, the count has taken them off its stock, so the delivery doesn't take them
+-- off again.
 create or replace function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -21,10 +21,10 @@ begin
   return private.pay_week(closed + 7, (select distributor_id from accounts where id = store));
 end $$;
 
--- As before. A sheet that is reopened and turned in again covers the same weeks as before, except for those that were turned in while it was open.
--- Weeks that were turned in by themselves before it was reopened had left everything on it, so it still covers them.
--- An agreement on machines that stays on a later sheet is filed under that sheet's week: in the weeks between, its store may have been on another
--- territory.
+-- As before. A sheet that is reopened and turned in again covers the same weeks as before, except for those that were turned in while it was open. It
+-- still covers weeks that were turned in by themselves before it was reopened, because everything of these weeks had stayed on it.
+-- An agreement on machines that stays on a later sheet is filed under that sheet's week, because in the weeks between, its store may have been on
+-- another territory.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -134,8 +134,13 @@ begin
   return null;
 end $$;
 
--- As before. `terms`: how stores pay that don't have the usual terms (Net 30). `allInv`: the documents. `spiff`: the payouts. `pays`: the payments.
--- `agree`: the agreements on machines. `left`: which stores have left which territories.
+-- As before. Other names in the answer:
+--   allInv  the documents
+--   spiff   the payouts
+--   pays    the payments
+--   agree   the agreements on machines
+--   terms   how stores pay that don't have the usual terms (Net 30)
+--   left    which stores have left which territories
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$

@@ -1,5 +1,5 @@
--- As before. A week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers the week of that later sheet, too.
--- Once the later sheet is reopened, all of it would go onto the third.
+-- As before. A week can't be turned in if its paper or money would stay on a later sheet whose week a third sheet covers, too: once the later sheet
+-- is reopened, all of it would go onto the third.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

@@ -6,13 +6,14 @@ alter table rn_visits alter
 
 -- What a call still owes, line by line: `qty` is to be billed or, if `awaited`, to be requested. `free`: documents that don't count as billing
 -- anything, for instance because they are about to be rewritten.
--- A part that no van carries is billed by the call's open paper if it lies with the person who hands over that paper's goods. If it lies with
--- somebody else, it counts as requested, whichever document billed it before.
--- Special orders that the store has turned down, without the person who saved the call knowing it, come off the order: they are neither billed nor
--- requested again.
--- An order that is saved after the store has turned a part down gets it. Turned-down goods that the rep or the driver still has are billed last,
--- after other arrived goods and after what the call has requested.
--- A finished call requests no part again, even if its store has turned the part down, or if another call bills what had arrived.
+-- Parts that no van carries have rules of their own:
+--   - The call's open paper bills those that lie with the person who hands over that paper's goods. Those that lie with somebody else count as
+--     requested, whichever document billed them before.
+--   - Special orders that the store has turned down, without the person who saved the call knowing it, come off the order: they are neither billed
+--     nor requested again.
+--   - An order that is saved after the store has turned a part down gets this part all the same. Turned-down goods that the rep or the driver still
+--     has are billed last, after other arrived goods and after what the call has requested.
+--   - A finished call requests no part again, even if its store has turned the part down, or if another call bills what had arrived.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare

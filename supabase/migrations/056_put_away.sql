@@ -1,4 +1,4 @@
--- As before; and a part that was put away comes back as the line that it had, even if that line spells the part number otherwise.
+-- As before; and a part that was taken off the shelf comes back as the line that it had, even if that line spells the part number otherwise.
 create or replace function private.save_shelf(levels jsonb, joining jsonb) returns jsonb language plpgsql as $$
 declare
   step text := 'levels';

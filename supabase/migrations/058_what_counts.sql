@@ -39,7 +39,7 @@ begin
                              'slips', (select coalesce(json_agg(document), '[]') from document where kind = 'oem')));
 end $$;
 
--- As before, but a sheet lists a call that the database has opened for arrived goods only once somebody has begun it.
+-- As before; and a sheet lists a call that the database has opened for arrived goods only once somebody has begun it.
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$

@@ -49,7 +49,7 @@ create trigger rn_account_equipment_10_delete before delete on rn_account_equipm
   when (private.from_page()) execute function private.keep_listed_machine();
 
 -- Guards what pages write to a machine at a store. Its part number and its store never change. Once its agreement is signed or printed, only the
--- columns in `free` can change. Once its receipt is, what that says about the machine stays, too.
+-- columns in `free` can change. Once its receipt is signed or printed, what the receipt says about the machine can't change either.
 create trigger rn_account_equipment_10_guard before insert or update on rn_account_equipment for each row
   when (private.from_page()) execute function private.guard_machine();
 

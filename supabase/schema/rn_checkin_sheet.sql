@@ -1,7 +1,7 @@
 -- A territory's check-in sheet for a period: as it was turned in or, while it is open, as things are now. `p_since` and `p_end` are the period's
 -- first and last day, `p_from` and `p_to` the days between which its sales and payments are filed.
--- `p_week`: the week that is shown. It may be open although a later sheet was turned in that covers it. Then that sheet is shown, but with the
--- payouts as they are now: when the week is turned in by itself, its own sheet gets those that no other has claimed.
+-- `p_week`: the week that the page shows. It may be open although a later sheet that covers it is turned in. Then the answer is that later sheet, but
+-- with the payouts as they are now, because the week's own sheet will get those that no sheet has claimed yet.
 create or replace function rn_checkin_sheet(p_territory uuid, p_from date, p_to date, p_since date, p_end date, p_week date default null) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$
 declare

@@ -11,8 +11,8 @@ create table rn_equipment_returns (
   bill_to_postal_code text,
   customer_no text,
   return_date date not null,
-  -- Machines that were on this receipt when it was signed or printed, and went onto another one after their return was undone. Each is a whole row of
-  -- `rn_account_equipment`, as it was then.
+  -- Machines that this receipt still has to list, though they are on another one now: this one was signed or printed with them, but their return was
+  -- undone, and they came back later. Each is a whole row of `rn_account_equipment`, as it was before it went onto the other receipt.
   undone jsonb not null default '[]',
   collected_by uuid,
   created_by uuid,

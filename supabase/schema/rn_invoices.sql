@@ -136,9 +136,9 @@ create trigger rn_invoices_10_guard_delete before delete on rn_invoices
 create trigger rn_invoices_10_guard_insert before insert on rn_invoices
   for each row when (private.from_page()) execute function private.guard_new_invoice();
 
--- Decides what people may change on a document. First come fields that stay as they are whatever is sent, then changes that are refused with a
--- sentence, then the fields that may change (`allowed`).
--- A new field of a document can't change once that is signed or submitted, unless it is added to `allowed`.
+-- Decides what people may change on a document. First, some fields are set back to what they were, whatever was sent. Then some changes are refused,
+-- each with its own sentence. After that, only the fields in `allowed` may differ. So a new field has to be added there: otherwise it can't change
+-- once the document is signed or submitted.
 create trigger rn_invoices_10_guard_update before update on rn_invoices
   for each row when (private.from_page()) execute function private.guard_invoice();
 
@@ -164,12 +164,14 @@ create trigger rn_invoices_30_totals after insert on rn_invoices for each row ex
 create trigger rn_invoices_40_lines after update of account_id on rn_invoices for each row
   when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_invoice_lines', 'invoice_id');
 
--- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse. If the books have no such place,
--- only special orders are moved, from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. Parts that the
--- manufacturer bills (OEM) are moved only if that place has them on its books. When a document is voided, its goods are booked back.
+-- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse.
+--   - If the books have no such place, only special orders are moved, from where they lie.
+--   - A credit memo's quantities are negative, so its goods come back onto the van.
+--   - Parts that the manufacturer bills (OEM) are moved only if the place has them on its books.
+--   - When a document is voided, its goods are booked back.
 -- Without a warehouse in the books, special orders are booked onto the van when they arrive, even those that lie in the warehouse building
--- for a driver. If a count of the van has found such goods missing since, that has taken them off its stock, and the delivery doesn't take them off
--- again.
+-- for a driver. If a count of the van has found such goods missing since, the count has taken them off its stock, so the delivery doesn't take them
+-- off again.
 create trigger rn_invoices_40_stock after update on rn_invoices for each row
   when (old.status <> new.status) execute function private.move_stock();
 

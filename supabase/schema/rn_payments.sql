@@ -37,10 +37,12 @@ create or replace trigger rn_payments_05_id before update of id on rn_payments f
 create trigger rn_payments_10_guard_insert before insert on rn_payments
   for each row when (private.from_page()) execute function private.guard_new_payment();
 
--- What people may change on a payment. It may move from a void document to the one that replaces it, so that the money counts once. If a draft is
--- deleted because another document of its call was voided, the draft's payment moves to the void document, and waits there. The amount, the way to
--- pay, the reference and the notes may change while the document is a draft, or after its signature was cleared, until the goods are handed over. The
--- person who changes them is then named as the one who has received the money. A payment that is sent again as it is changes nothing, and is
--- accepted.
+-- Decides what people may change on a payment:
+--   - It may move from a void document to the one that replaces it, so that the money counts once. If a draft is deleted because another document of
+--     its call was voided, the draft's payment moves to the void document, and waits there.
+--   - The amount, the way to pay, the reference and the notes may change while the document is a draft, or after its signature was cleared, until the
+--     goods are handed over. The person who changes them is then named as the one who has received the money. Once the payment stands on a turned-in
+--     check-in sheet, only an admin may change them.
+--   - A payment that is sent again as it is changes nothing, and is accepted.
 create trigger rn_payments_10_guard_update before update on rn_payments
   for each row when (private.from_page()) execute function private.guard_payment();

@@ -32,7 +32,7 @@ create or replace trigger rn_sales_weeks_05_id before update of id on rn_sales_w
 create trigger rn_sales_weeks_10_territory before update on rn_sales_weeks
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
 
--- Trigger that keeps a week's typed figures when a workbook has others for that week.
+-- Trigger that keeps a week's typed figures when a workbook has others for that week: it answers null, so the row isn't updated.
 create trigger rn_sales_weeks_20_typed before update on rn_sales_weeks
   for each row when (old.source = 'typed' and new.source = 'import') execute function private.keep_typed_week();
 create trigger rn_sales_weeks_21_workbook before insert or update on rn_sales_weeks for each row execute function private.keep_workbook();

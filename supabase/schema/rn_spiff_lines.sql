@@ -51,8 +51,8 @@ create trigger rn_spiff_lines_10_claimed
   before delete or update of employee_id, payee_name, payout_type, method, colour, qty, paid on rn_spiff_lines
   for each row when (old.claimed_on is not null and private.from_page()) execute function private.keep_claimed_payouts();
 
--- Trigger for payouts: notes on which week's check-in sheet one stands, if that isn't the week of its run (`claim_week`). Refuses payouts whose run
--- or payee belongs to another store.
+-- Trigger for payouts: notes the week on whose check-in sheet a payout stands (`claim_week`), if that isn't the week of its run. Refuses payouts
+-- whose run or payee belongs to another store.
 create trigger rn_spiff_lines_10_store
   before insert or update of run_id, account_id, distributor_id, employee_id, claimed_on, claim_week, list_week on rn_spiff_lines
   for each row execute function private.spiff_line_store();

@@ -1,6 +1,6 @@
--- Saves the payouts that the boxes for a store's incentives hold for a week. They replace those that were saved from these boxes before. Answers the
--- week as it is now, as `rn_spiff_week` does. If somebody has changed the week or turned in its sheet since the page read it, nothing is saved: then
--- `moved` is true, and `elsewhere` has the payouts of these boxes that are in another week now.
+-- Saves a store's payouts of one week, as they were typed into the boxes for its incentives. They replace those that were saved from these boxes
+-- before. Answers the week as it is now, as `rn_spiff_week` does. If somebody has changed the week or turned in its sheet since the page read it,
+-- nothing is saved: then `moved` is true, and `elsewhere` has the payouts of these boxes that are in another week now.
 --   p_run    `account_id`, `week_ending`, `run_date`, `basis`, `source_file`, `period_start`, `period_end`
 --   p_lines  what the boxes hold, under ids made on the device; none clears the week
 --   p_seen   what these boxes may have on file, as lists of ids: the payouts that the page has read and, for each save that got no answer, those that

@@ -51,11 +51,13 @@ create index on rn_stock_docs (distributor_id, kind, status);
 
 create or replace trigger rn_stock_docs_05_id before update of id on rn_stock_docs for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Guards what pages write to stock documents. Counts, receipts and documents about machines are posted as they are written, and never change. Loads
--- and transfers begin as drafts, and then go from step to step (`private.guard_load`, `private.guard_transfer`). Nothing else on them can change,
--- except for a load's notes. Stock orders are refused, because they have functions of their own.
--- A document can be deleted as long as it has moved no stock, and a transfer only until it is sent. Once a load is pulled, only the warehouse can
--- discard it, and only if the van has asked for that.
+-- Guards what pages write to stock documents.
+--   - Counts, receipts and documents about machines are posted as they are written, and never change.
+--   - Loads and transfers begin as drafts, and then go from step to step (`private.guard_load`, `private.guard_transfer`). Nothing else on them can
+--     change, except for a load's notes.
+--   - Stock orders are refused, because they have functions of their own.
+--   - A document can be deleted as long as it has moved no stock, and a transfer only until it is sent. Once a load is pulled, only the warehouse can
+--     discard it, and only if the van has asked for that.
 create trigger rn_stock_docs_10_guard before insert or update or delete on rn_stock_docs
   for each row when (private.from_page()) execute function private.guard_stock_doc();
 

@@ -60,8 +60,9 @@ create trigger rn_stock_moves_20_stamp before insert on rn_stock_moves
 -- It has to be an `after` trigger. One that fires before an insert would also refuse an upsert that leaves a colleague's id as it is.
 create trigger rn_stock_moves_31_login after insert on rn_stock_moves for each row execute function private.own_login('created_by');
 
--- Refuses movements that don't fit their document. It looks at all movements of a statement together, after they are written. If two devices receive
--- the same load at once, the second one waits here for the load's row, and then finds the movements of the first.
+-- Refuses movements that don't fit their document. It looks at all movements of a statement together, after they are written, because a transfer has
+-- to move the same goods at both vans. If two devices receive the same load at once, the second one waits here for the load's row, and then finds the
+-- movements of the first.
 create trigger rn_stock_moves_30_guard after insert on rn_stock_moves referencing new table as written
   for each statement when (private.from_page()) execute function private.guard_stock_moves();
 

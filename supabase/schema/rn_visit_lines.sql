@@ -33,7 +33,8 @@ create or replace trigger rn_visit_lines_05_id before update of id on rn_visit_l
 -- Trigger for lines of calls: fills in the store and, on open calls, a missing product, and decides in which week a lost sale counts.
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
--- Trigger for lines of calls: if more is ordered on a finished call, that call can bill special orders that have arrived since it was over.
+-- Trigger for lines of calls. By itself, a finished call doesn't bill special orders that arrive later. If more is ordered on such a call, this lets
+-- it bill them after all, until the transaction ends (`private.reopen`).
 create trigger rn_visit_lines_50_late_insert after insert on rn_visit_lines
   for each row when (new.ordered > 0) execute function private.order_late();
 create trigger rn_visit_lines_50_late_update after update of ordered on rn_visit_lines

@@ -1,11 +1,12 @@
--- Sets which of the store's special orders this document bills (`invoice_id`): those whose part is on its lines, as long as the lines have units
--- left. Special orders that the document had already, and that lie with the person who hands over the goods, stay on it even if its lines have
--- too few units. If the part is no longer on the document, another document of the call that has it takes the special order over; without one, the
--- special order waits again. So no goods are billed twice or requested again. A document whose goods are gone only takes over what had arrived by
--- then, and no more than its lines have.
+-- Decides which of the store's special orders this document bills (`invoice_id`), so that no goods are billed twice or requested again.
+--   - The units on its lines go to special orders of the same part: first to those that lie with the person who hands over the goods, then to those
+--     that the document had already, then to those that arrived first.
+--   - A special order that the document had already, and that lies with this person, stays on it even if the units don't suffice.
+--   - When a part comes off the document, its special orders go to another document of the call that has the part, or else wait again. If the goods
+--     of that other document have left already, it only takes what had arrived before that, and no more than its lines have.
 -- `going`: the document is being deleted, so its lines don't count.
--- Special orders that lie with the person who hands over the goods come first, then those that the document had already, then the oldest.
--- Special orders that the store wants to turn down count as lying with somebody else, as long as that waits for approval.
+-- While a store's wish to turn a special order down waits for approval, the special order counts as lying with somebody else, so that the
+-- document bills others first.
 create or replace function private.carry_special_orders(document uuid, going boolean default false) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

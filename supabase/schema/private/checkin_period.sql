@@ -1,16 +1,24 @@
--- All that is on check-in sheets for a period, in one answer: read page by page, it would take a hundred requests. Without `stores`, it covers all
--- that the caller may read. `p_since` and `p_end` are the period's first and last day: agreements on machines are those of these days. All else that
--- counts in the period may be filed under other days, from `p_from` to `p_to`. In `lines`, only OEM slips have their own lines, because these are
--- priced one by one. Any other document has one line with its sums. Payouts are added up by store, week, method, pot (`payout_type`) and the sheet
--- that has claimed them.
+-- All that is on check-in sheets for a period, in one answer: read page by page, it would take a hundred requests.
+--   p_since, p_end  the first and last day of the period. Agreements on machines are those of these days
+--   p_from, p_to    the first and last `week_ending` under which everything else of the period is filed
+--   stores          only what belongs to these stores; without it, all that the caller may read
+-- In `lines`, only OEM slips have their own lines, because these are priced one by one. Any other document has one line with its sums. Payouts are
+-- added up by store, week, method, pot (`payout_type`) and the sheet that has claimed them.
 -- Turned-in sheets store this answer (`private.sheet_readings`). So it has to hold whatever a sheet shows: anything else would change
--- after the sheet was turned in. `place`: only what stands on the sheets of this territory, with its lost sales, and the prices for its OEM slips.
--- `kept`: the stored answers of sheets that were turned in for this period, by territory (`rn_checkin_all`). They go into this answer unchanged,
--- because adding them to the finished answer would take as long as reading the rest.
+-- after the sheet was turned in.
+--   place  only what stands on the sheets of this territory, with its lost sales, and the prices for its OEM slips
+--   kept   the stored answers of sheets that were turned in for this period, by territory (`rn_checkin_all`). They go into this answer unchanged,
+--          because adding them to the finished answer would take as long as reading the rest
 -- `earlier`: payments for the same documents that stand on an earlier sheet or, if the store has changed territories, on another
 -- territory's sheet of the same days.
--- `terms`: how stores pay that don't have the usual terms (Net 30). `allInv`: the documents. `spiff`: the payouts. `pays`: the payments.
--- `agree`: the agreements on machines. `left`: which stores have left which territories.
+-- Other names in the answer:
+--   allInv  the documents
+--   spiff   the payouts
+--   pays    the payments
+--   agree   the agreements on machines
+--   terms   how stores pay that don't have the usual terms (Net 30)
+--   left    which stores have left which territories
+-- A sheet lists a call that the database has opened for arrived goods only once somebody has begun it.
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$

@@ -1,13 +1,15 @@
 -- Trigger for a check-in sheet that is turned in or reopened. Every dollar that a rep is owed has to stand on one turned-in sheet, and to stay there
--- whatever happens to other sheets. So a sheet that is turned in claims the payouts and expenses of its weeks, and payouts that were saved late for
--- earlier weeks. It keeps them even if they are moved to another week. When it is reopened, it lets go of them. If a later sheet has claimed a week
--- already, all of it stays there when that week is turned in by itself.
--- A sheet that is reopened and turned in again covers the same weeks as before, except for those that were turned in while it was open.
--- Weeks that were turned in by themselves before it was reopened had left everything on it, so it still covers them.
--- An agreement on machines that stays on a later sheet is filed under that sheet's week: in the weeks between, its store may have been on another
--- territory.
--- A week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers the week of that later sheet, too.
--- Once the later sheet is reopened, all of it would go onto the third.
+-- whatever happens to other sheets. So these rules hold:
+--   - A sheet that is turned in claims the payouts and expenses of its weeks, and payouts that were saved late for earlier weeks. It keeps them even
+--     if they are moved to another week.
+--   - A sheet that is reopened lets go of them.
+--   - If a later sheet has claimed a week already, everything of that week stays there, even if the week is then turned in by itself.
+-- A sheet that is reopened and turned in again covers the same weeks as before, except for those that were turned in while it was open. It
+-- still covers weeks that were turned in by themselves before it was reopened, because everything of these weeks had stayed on it.
+-- An agreement on machines that stays on a later sheet is filed under that sheet's week, because in the weeks between, its store may have been on
+-- another territory.
+-- A week can't be turned in if its paper or money would stay on a later sheet whose week a third sheet covers, too: once the later sheet
+-- is reopened, all of it would go onto the third.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

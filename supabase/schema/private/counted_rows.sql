@@ -2,7 +2,8 @@
 -- `counted` and `seen`: the stock that the sheet has shown, by each spelling of the part number, such as `{"0012": 3, "12": 1}`.
 --   was   the stock that the sheet has shown, all spellings together
 --   held  what the place holds now. A spelling that is new since then belongs to the row of its product
---   own   how much of `held` was moved by the document `doc`
+--   own   by how much the count `doc` itself has changed the stock, if it was posted before. If `held` less `own` differs from `was`, something else
+--         has changed it since the sheet was shown
 create or replace function private.counted_rows(place uuid, doc uuid, sheet jsonb)
 returns table (part_no text, product_id uuid, counted numeric, was numeric, held numeric, own numeric)
 language sql stable set search_path = public, pg_temp as $$

@@ -1,5 +1,5 @@
 -- Guards what pages write to a machine at a store. Its part number and its store never change. Once its agreement is signed or printed, only the
--- columns in `free` can change. Once its receipt is, what that says about the machine stays, too.
+-- columns in `free` can change. Once its receipt is signed or printed, what the receipt says about the machine can't change either.
 create or replace function private.guard_machine() returns trigger language plpgsql as $$
 declare
   -- What can still change once a machine's agreement is signed or printed: its description, serial number and note, and how it comes back.

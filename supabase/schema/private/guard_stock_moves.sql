@@ -1,5 +1,6 @@
--- Refuses movements that don't fit their document. It looks at all movements of a statement together, after they are written. If two devices receive
--- the same load at once, the second one waits here for the load's row, and then finds the movements of the first.
+-- Refuses movements that don't fit their document. It looks at all movements of a statement together, after they are written, because a transfer has
+-- to move the same goods at both vans. If two devices receive the same load at once, the second one waits here for the load's row, and then finds the
+-- movements of the first.
 create or replace function private.guard_stock_moves() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare

@@ -1,4 +1,5 @@
--- When the goods of a movement changed places, which may be long before the movement is written. Null means just now.
+-- When the goods of a movement changed places, which may be long before the movement is written. Null means just now. This time tells whether a stock
+-- count has seen the change already (`private.settle_counts`).
 create or replace function private.happened_at(move rn_stock_moves) returns timestamptz
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

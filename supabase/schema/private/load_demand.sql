@@ -1,7 +1,11 @@
--- How many of each part the stores of a territory need. Parts that no van carries are left out. `committed`: what the stores have ordered and still
--- have to get. `forecast`: what the calls planned for the `p_days` days from `p_from` on will probably take beyond that, going by each store's last
--- six calls, times `p_pct`. `orders` and `calls`: from how many orders and how many planned calls these two come.
--- `p_driven`: whether it is about what drivers bring. Otherwise it is about what the rep's van brings, and `on_hand` is what the van has.
+-- How many of each part the stores of a territory need. Parts that no van carries are left out.
+--   committed  what the stores have ordered and still have to get
+--   orders     how many orders `committed` comes from
+--   forecast   what planned calls will probably take beyond that, going by each store's last six calls
+--   calls      how many planned calls `forecast` comes from
+--   on_hand    what the rep's van has; 0 if `p_driven`
+-- The planned calls are those of `p_days` days, beginning with `p_from`. `p_pct`: a factor for what calls usually take, such as 1.5. `p_driven`:
+-- whether it is about what drivers bring, and not about what the rep's van brings.
 -- A special order on the van doesn't count as stock (`on_hand`) until a call of its store orders the part, because it is for that
 -- store alone.
 create or replace function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_driven boolean default false)

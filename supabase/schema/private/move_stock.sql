@@ -1,9 +1,11 @@
--- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse. If the books have no such place,
--- only special orders are moved, from where they lie. A credit memo's quantities are negative, so its goods come back onto the van. Parts that the
--- manufacturer bills (OEM) are moved only if that place has them on its books. When a document is voided, its goods are booked back.
+-- Moves stock when a document's goods are handed over: the rep's come off the van, a driver's out of the warehouse.
+--   - If the books have no such place, only special orders are moved, from where they lie.
+--   - A credit memo's quantities are negative, so its goods come back onto the van.
+--   - Parts that the manufacturer bills (OEM) are moved only if the place has them on its books.
+--   - When a document is voided, its goods are booked back.
 -- Without a warehouse in the books, special orders are booked onto the van when they arrive, even those that lie in the warehouse building
--- for a driver. If a count of the van has found such goods missing since, that has taken them off its stock, and the delivery doesn't take them off
--- again.
+-- for a driver. If a count of the van has found such goods missing since, the count has taken them off its stock, so the delivery doesn't take them
+-- off again.
 create or replace function private.move_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

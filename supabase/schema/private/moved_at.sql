@@ -1,5 +1,5 @@
--- The stock locations that these machines left or joined when they were last changed. `heading`: how the notes of that stock document begin. Without
--- it, a change that is sent again could answer with a later movement of another kind.
+-- The stock locations that these machines left or joined when they were last changed. `heading`: how the notes of that change's stock document begin,
+-- such as "Placed at ". Without it, a change that is sent again could answer with a later movement of another kind.
 create or replace function private.moved_at(machines uuid[], heading text) returns jsonb language sql stable as $$
   select coalesce(jsonb_agg(distinct jsonb_build_object('kind', l.kind, 'name', l.name)), '[]')
   from rn_account_equipment e

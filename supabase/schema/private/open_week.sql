@@ -1,8 +1,8 @@
 -- The week under which something of a store is filed, such as a sale or a payment: the given week or, if that is turned in already, the next open
--- one. Otherwise it would stand on no check-in sheet. A sheet also has what is filed up to three days after its week, because the weeks may have
--- ended on another weekday then.
--- An earlier week that was reopened takes new entries again, even if a later one is turned in, unless the later sheet was turned in
--- for that week, too (`claim_week`).
+-- one. Otherwise it would stand on no check-in sheet. A week that ends up to three days after a turned-in one counts as turned in, too, because the
+-- distributor may have changed the weekday on which weeks end.
+-- A week that was reopened takes new entries again, even if a later week is turned in. It takes none if the later week's sheet was turned
+-- in for it, too (`claim_week`).
 create or replace function private.open_week(week date, store uuid) returns date
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

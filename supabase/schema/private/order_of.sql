@@ -1,6 +1,7 @@
--- What a call still owes, as lines for its documents. `kind` and `product_kind` tell which document bills a line; the kind `request` is for special
--- orders that have still to be requested. `part_no` is the number for the document, `ordered_as` the one on the count sheet. `free`: documents that
--- don't count as billing anything, because they are being rewritten.
+-- What a call still owes, as lines for its documents. `free`: documents that don't count as billing anything, because they are being rewritten.
+--   kind, product_kind  which document bills the line. The kind `request` is for special orders that have still to be requested
+--   ordered_as          the part number on the count sheet
+--   part_no             the part number for the document
 -- A new column also has to be added to `private.call_line`, to `private.take_over`, and to the page's `visit/paper/build.ts`, which makes paper on
 -- the device.
 create or replace function private.order_of(call uuid, free uuid[] default '{}') returns setof private.call_line

@@ -1,4 +1,4 @@
--- Sets what a token is worth at one store. If `worth` is null or the distributor's own value, the store follows the distributor.
+-- Sets what tokens of the color `token` are worth at one store. If `worth` is null or the distributor's own value, the store follows the distributor.
 create or replace function private.put_token_value(store accounts, token text, worth numeric) returns void language plpgsql as $$
 declare
   -- A technician hands back a mixed handful: the two colours of a pair are worth the same.

@@ -1,5 +1,6 @@
 -- Writes a call with its lines, for functions that have locked the call. Parameters and answer are those of `rn_visit_save`.
--- The save writes `heard_until`: up to when the page knew what the store had turned down.
+-- The save writes `heard_until`: up to when the page knew what the store had turned down. What the store turns down after that comes
+-- off the call's order (`private.owed`).
 create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);

@@ -5,6 +5,7 @@
 --            level unless the sheet names one
 -- Answers `shelf`: the lines of the added parts. If something is refused, nothing is written here, but the call with which it came is saved all the
 -- same. Then this answers `unshelved`: `of` is the parameter that was refused, and `why` the reason.
+-- A part that was taken off the shelf comes back as the line that it had, even if that line spells the part number otherwise.
 create or replace function private.save_shelf(levels jsonb, joining jsonb) returns jsonb language plpgsql as $$
 declare
   step text := 'levels';

@@ -1,5 +1,5 @@
--- Trigger for payouts: notes on which week's check-in sheet one stands, if that isn't the week of its run (`claim_week`). Refuses payouts whose run
--- or payee belongs to another store.
+-- Trigger for payouts: notes the week on whose check-in sheet a payout stands (`claim_week`), if that isn't the week of its run. Refuses payouts
+-- whose run or payee belongs to another store.
 create or replace function private.spiff_line_store() returns trigger language plpgsql as $$
 declare
   filed date;

@@ -1,10 +1,11 @@
 -- What somebody still needs of a store or a territory that is to be deleted: pairs of a table and its number of rows, such as
 -- `[["rn_special_orders", 2]]`. `link`: the column that names it, `account_id` or `territory_id`.
--- Requests count while they wait, and special orders until they are billed, declined, revoked or turned down. At a store, three other things count:
--- signed drafts (`signed_drafts`), open calls that order something (`open_orders`), and documents that a turned-in check-in sheet has counted as
--- sold, though they are void or unsigned by now (`turned_in_sales`). At a territory, rows that also name a store don't count.
--- Agreements and receipts for machines count only if they are signed. Others mean nothing without their machines, and machines count
--- by themselves.
+--   - Requests count while they wait, and special orders until they are billed, declined, revoked or turned down.
+--   - At a store, signed drafts (`signed_drafts`) and open calls that order something (`open_orders`) count, too. So do documents that a turned-in
+--     check-in sheet has counted as sold, though they are void or unsigned by now (`turned_in_sales`).
+--   - At a territory, rows that also name a store don't count.
+-- Agreements and receipts for machines count only if they are signed. Unsigned ones mean nothing without their machines, and machines
+-- count by themselves.
 create or replace function private.still_needed(link text, id uuid) returns jsonb language plpgsql stable as $$
 declare
   name text;

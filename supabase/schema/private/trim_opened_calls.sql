@@ -1,7 +1,8 @@
--- Arrived special orders open a call by themselves (`private.open_calls`). When some of them are billed or turned down, this call may order only what
--- still waits of their parts: otherwise it would request the rest again. If it then orders nothing, it is deleted. A call that somebody has saved
--- since stays as it is.
--- `parts`: as `private.part_of` names them. `besides`: a call to leave alone, because its own paper bills the goods.
+-- When special orders arrive, the database opens a call that orders them (`private.open_calls`). If some of them are then billed elsewhere or turned
+-- down, this lowers the call's order to what still waits: otherwise the call would request the other units again. If it then orders nothing, it is
+-- deleted. A call that somebody has saved since stays as it is.
+-- `parts`: the parts that were billed or turned down, as `private.part_of` names them. `besides`: a call to leave alone, because its own paper bills
+-- the goods.
 create or replace function private.trim_opened_calls(store uuid, parts text[], besides uuid default null) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
