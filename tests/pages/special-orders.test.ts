@@ -414,13 +414,10 @@ test('what a store turns down is off its call at once, and the next save meets n
       [store.id],
     )
   await page.locator('#sumSave').click()
-  await settles(() => words(page, '#sumMsg')).toMatch(/^Saved/)
-  expect([await words(page, '#sumMsg'), await orders()]).toEqual([
-    'Saved.',
-    [
-      { part_no: 'A', ordered: 6, unread: null },
-      { part_no: 'S', ordered: 0, unread: null },
-    ],
+  await settles(() => words(page, '#sumMsg')).toBe('Saved — Submit for delivery sends it to the warehouse.')
+  expect(await orders()).toEqual([
+    { part_no: 'A', ordered: 6, unread: null },
+    { part_no: 'S', ordered: 0, unread: null },
   ])
 })
 
