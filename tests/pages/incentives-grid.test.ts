@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { gate, losing, refusing, writes } from './line.ts'
+import { gate, holding, losing, refusing, writes } from './line.ts'
 
 const { site, open: openPage } = frame()
 const now = '2026-10-09T09:00'
@@ -257,8 +257,18 @@ test('a week that could not be read takes no counts, and shows when it can be', 
     /^Spiff collected \$25\.00 · paid \$10\.00 \$15\.00 in the pot — on 1 document submitted or signed · which documents · last paid 10\/09\/2026$/,
   )
   await page.getByRole('button', { name: 'which documents' }).click()
+  const count = page.locator('#spiffBody td input')
+  const saving = gate()
+  site.line.by(holding(saving))
   await page.locator('#potDocList [data-outside]').check()
+  await count.fill('1')
+  await settles(() => text(page, '#spiffMsg')).toMatch(/^this entry \$5/)
+  saving.open()
   await settles(() => text(page, '#spiffMsg')).toBe('N-1 is left out of the pot — its spiff was paid before Fieldhand.')
+  // Whoever types a count meanwhile goes on in its box.
+  await page.keyboard.type('0')
+  expect(await count.inputValue()).toBe('10')
+  await count.fill('2')
   expect(await text(page, '#spiffSub')).toMatch(
     /\$10\.00 paid beyond it · 1 paid out before Fieldhand \(\$25\.00\), left out/,
   )

@@ -1,6 +1,6 @@
 // Shows the account's two pots of money, for ordinary incentives and from car makers: what its documents have collected for the store's people, and
 // what these people were paid. A document can be taken out of the pots.
-import { client, confirmChange, refusal, tell } from '../../page/index.ts'
+import { client, confirmChange, refocus, refusal, tell } from '../../page/index.ts'
 import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session/index.ts'
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { spiff } from './state.ts'
@@ -102,7 +102,8 @@ export async function setPotOutside(id: string, isOutside: boolean): Promise<voi
   const document = spiff.POT_DOCS.find(one => one.id === id)
   if (document && why === null) document.outside = isOutside
   drawPot()
-  $('potDocList').querySelector<HTMLElement>(`[data-outside="${id}"]`)?.focus()
+  // Not if somebody is typing elsewhere by now.
+  refocus($('potDocList').querySelector(`[data-outside="${id}"]`))
   if (why !== null) return tell('spiffMsg', why)
   const name = document?.no || 'That document'
   tell(
