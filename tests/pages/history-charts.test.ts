@@ -3,7 +3,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { quiet, settles, tablet } from './kit.ts'
-import { refusing } from './line.ts'
+import { late, refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -191,7 +191,17 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $60.00 $800 $960 2025 16 — $1,200 —')
   expect(await words(page, '#hProduct tfoot')).toBe('Year so far $960 $1,200 $0 +20%')
   await page.locator('#hProduct [data-price]').tap()
+  const reading = late(site.line, 'rn_history_price_adjust')
   await page.getByRole('button', { name: 'Clear' }).tap()
+  await reading.asked
+  // Whoever opens a price while the figures are read again goes on in its box.
+  await page.locator('#hProduct [data-price]').tap()
+  await box('Note').tap()
+  reading.land()
+  await settles(() => page.locator('#hProduct [data-price]').innerText()).toBe('$50.00')
+  await page.keyboard.type('x')
+  expect(await box('Note').inputValue()).toBe('x')
+  await page.getByRole('button', { name: 'Cancel' }).tap()
   await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $50.00 $800 — 2025 16 — $1,200 —')
 })
 

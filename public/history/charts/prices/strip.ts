@@ -1,5 +1,5 @@
 // The strip of boxes that opens under a price: what the price is made of, to correct it.
-import { numberIn, tell, withViewLocked } from '../../../page/index.ts'
+import { numberIn, refocus, tell, withViewLocked } from '../../../page/index.ts'
 import { withCommas } from '../../../session/index.ts'
 import { $, element, html, type Markup } from '../../../theme/index.ts'
 import { whenChanged } from '../../changed.ts'
@@ -202,7 +202,8 @@ async function write(failure: string, work: () => Promise<string | null>): Promi
   if (!problem) {
     if (openedStrip === strip) close()
     await loadCorrections()
-    return priceOf(strip)?.focus()
+    // Not if somebody has opened another price by now.
+    return refocus(priceOf(strip))
   }
   // The message below tells the person why nothing was written. After that, pressing again may overwrite the correction that is on file now.
   await loadCorrections()
