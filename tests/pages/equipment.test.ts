@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { copied, settles } from './kit.ts'
-import { losing, refusing } from './line.ts'
+import { gate, holding, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 let distributor: Row
@@ -109,11 +109,23 @@ test('several machines of one part are typed in a row, each with its description
     await page.keyboard.press('Enter')
     await says(page, 'Added — 1 × 937 off the territory North van.')
   }
+  // Somebody types a serial number while the next machine is being added.
+  const adding = gate()
+  site.line.by(holding(adding))
+  await page.locator('#eqLent [data-id=new] [name=part]').fill('940')
+  await page.keyboard.press('Enter')
+  await page.locator('#eqLent [name=serial_no]').first().click()
+  await page.keyboard.type('S')
+  adding.open()
+  await says(page, 'Added — 1 × 940 off the territory North van.')
+  await page.keyboard.type('1')
+  expect(await page.locator('#eqLent [name=serial_no]:focus').inputValue()).toBe('S1')
   const machine = { description: 'Fluid exchanger', cost: 500 }
   expect(
-    await site.backend.sql('select description, cost::float from rn_account_equipment where account_id = $1', [
-      store.id,
-    ]),
+    await site.backend.sql(
+      `select description, cost::float from rn_account_equipment where account_id = $1 and part_no = '937'`,
+      [store.id],
+    ),
   ).toEqual([machine, machine])
 })
 

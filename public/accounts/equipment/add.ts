@@ -1,5 +1,5 @@
 // The row that new machines are typed into. It stays open after each one, because machines arrive in batches.
-import { numberIn } from '../../page/index.ts'
+import { isFocusLost, numberIn } from '../../page/index.ts'
 import { askDiscard, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
@@ -35,6 +35,11 @@ function clearBoxes(): void {
     delete box.dataset.asked
   }
   lockBoxes(false)
+}
+
+/** Focuses a box of the row after an answer, but not if somebody has gone on to type elsewhere meanwhile. */
+function goTo(box: HTMLInputElement): void {
+  if (isFocusLost() || document.activeElement?.closest('.adding')) box.focus()
 }
 
 /** Opens the row for a new machine, or closes it. */
@@ -105,7 +110,7 @@ export async function addMachine(): Promise<void> {
   if (!isOpen(accountId)) return
   if (unpriced) {
     eqSay(unpriced)
-    return cost.focus()
+    return goTo(cost)
   }
   const { machine, fromId, isOwned } = readTyped()
   lockBoxes(true)
@@ -122,7 +127,7 @@ export async function addMachine(): Promise<void> {
     return eqSay(`Failed: ${done.why}`)
   }
   clearBoxes()
-  boxes().part.focus()
+  goTo(boxes().part)
   const { part_no } = machineWith(machine.id) ?? machine
   if (isOwned) eqSay(`Added ${part_no} as the shop's own — nothing taken off stock.`, 'ok')
   else eqSay(done.stock.length > 0 ? `Added — 1 × ${part_no} off the ${placeNames(done.stock)}.` : 'Added.', 'ok')
