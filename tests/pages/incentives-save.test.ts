@@ -219,7 +219,7 @@ test('what was typed outlasts a card that cannot be read, and is paid in the wee
   await page.locator('#spiffWeek').fill('2026-10-02')
   await asked.opened
   // The boxes are still those of the former week, and take nothing.
-  await cell(page, 'Bo Ray', 'five').focus()
+  await cell(page, 'Bo Ray', 'five').click({ force: true })
   await page.keyboard.type('9')
   expect(await cell(page, 'Bo Ray', 'five').inputValue()).toBe('0')
   slow.open()
