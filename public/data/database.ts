@@ -6580,6 +6580,9 @@ Functions: {
 "rn_call_owes":
 { Args: { "p_visit": string }; Returns: Json
 },
+"rn_calls_owing":
+{ Args: { "p_visits": (string)[] }; Returns: (string)[]
+},
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
 },

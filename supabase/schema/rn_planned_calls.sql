@@ -40,7 +40,7 @@ create index on rn_planned_calls (account_id) where status = 'planned';
 
 create or replace trigger rn_planned_calls_05_id before update of id on rn_planned_calls for each row when (new.id <> old.id) execute function private.keep_id();
 
--- Guards what pages write to planned calls. People can plan calls only at stores where they may work. A planned call stays with its store.
+-- Trigger for planned calls that a page writes: the login has to work the store, and the visit that made a call has to be one to the same store.
 create trigger rn_planned_calls_10_guard before insert or update on rn_planned_calls
   for each row when (private.from_page()) execute function private.guard_planned_call();
 

@@ -74,6 +74,12 @@ create trigger rn_special_orders_15_stamp before insert or update on rn_special_
 -- Writes down who has made a request and who has decided about it, each with the time on the database's clock. The status follows from these times.
 create trigger rn_special_orders_20_stamp before insert or update on rn_special_orders for each row execute function private.request_stamp();
 
+-- Sends a special order on its way when somebody marks it filled on the page. If a stock order or the warehouse's shelf fills it,
+-- `rn_stock_order_receive` or `private.fill_from_shelf` sends it.
+create trigger rn_special_orders_40_send after update on rn_special_orders for each row
+  when (old.fulfilled_at is null and new.fulfilled_at is not null and new.van_id is null and private.from_page())
+  execute function private.send_filled();
+
 -- Trigger for approved special orders: fills them from the warehouse's stock, if that has enough.
 create trigger rn_special_orders_40_shelf after update on rn_special_orders
   for each row when (old.status = 'requested' and new.status = 'approved') execute function private.fill_approved();

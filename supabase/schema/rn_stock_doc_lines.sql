@@ -40,6 +40,7 @@ create trigger rn_stock_doc_lines_10_guard before insert or update or delete on 
 create trigger rn_stock_doc_lines_11_login after insert or update on rn_stock_doc_lines
   for each row execute function private.own_login('pulled_by');
 
--- When a line with a special order is deleted from a load, the special order is on no load any more.
+-- A special order whose line is gone rides on no ticket any more. If its whole ticket was discarded, it joins another one of its van that nobody has
+-- pulled yet. Without such a ticket, or while somebody is just saving that one, it waits for the van's next ticket.
 create trigger rn_stock_doc_lines_30_unload after delete on rn_stock_doc_lines
   for each row when (old.special_order_id is not null) execute function private.unload_special_order();

@@ -2,6 +2,8 @@
 -- what its open load tickets bring. Answers each part with the quantity to load (`load_qty`) and the figures behind it.
 --   p_pct     a factor for what calls usually take: 1.5 is half as much again
 --   p_ticket  the load ticket that is being filled. At most its special orders count as coming, because its other lines are suggested anew
+-- But goods on a load that the warehouse is asked to discard don't count as coming. Only its special orders do, as long as they are set aside
+-- in the warehouse: another ticket brings them.
 create or replace function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_ticket uuid default null) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   select coalesce(jsonb_agg(jsonb_build_object(
@@ -21,6 +23,7 @@ language sql stable set search_path = public, pg_temp as $$
       -- The goods of a special order are for its store alone, so they cover no other order. But once the rep has taken over the store's delivery from
       -- a driver, its call orders these goods, too, and they count.
       and not exists (select from rn_special_orders o where o.id = l.special_order_id and private.is_set_aside(o) and not private.is_carried(account_id))
+      and (d.discard_requested_by is null or exists (select from rn_special_orders o where o.id = l.special_order_id and private.is_set_aside(o)))
     left join private.product_of(l.part_no) p on true
     where v.territory_id = p_territory
     group by 1

@@ -3,6 +3,7 @@
 -- Throw-away accounts are apart (`is_internal`), because what they are billed is no revenue. `old_billed` and `old_net` are the part of `billed` and
 -- `net` that the old runsheets have, too, up to the store's last call there. OEM slips state no amounts: `slips` lists each of them, and the page
 -- prices them.
+-- But a call that the database has opened for arrived goods doesn't count until somebody begins it.
 create or replace function rn_tracker_weeks(p_from date, p_to date, p_territory uuid default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
 declare
@@ -25,7 +26,7 @@ begin
       cross join lateral (select (signed_at is not null or signed_on_paper) and delivered_at is not null as is_done) s
       union all
       select account_id, week_ending, null, null, null, null, 0, 1 from rn_visits
-      where week_ending between p_from and p_to and (stores is null or account_id = any (stores))
+      where week_ending between p_from and p_to and (stores is null or account_id = any (stores)) and (visited_by is not null or source <> 'app')
     ), week as (
       select a.territory_id, s.internal_kind is not null as is_internal, week_ending, sum(billed) as billed, sum(net) as net,
              sum(billed) filter (where is_old) as old_billed, sum(net) filter (where is_old) as old_net, sum(incentive) as incentive,

@@ -49,6 +49,7 @@ create trigger rn_visits_05_store before insert on rn_visits for each row execut
 -- Trigger that files a call under its own week or, if that is turned in already, under the open one. Pages and held saves go on naming the week that
 -- is turned in, so the call keeps the later week.
 -- A call that stands on a turned-in sheet already stays there, even if the week that its page names is open again.
+-- But when somebody begins a call that the database has opened for arrived goods, it is filed like a new one: no sheet has listed it yet.
 create trigger rn_visits_10_guard before insert or update on rn_visits for each row when (private.from_page()) execute function private.guard_call();
 
 -- Trigger for all that is written to a call: a save that comes too late changes nothing, and the status follows the call's paper.
@@ -73,8 +74,11 @@ create trigger rn_visits_20_delete before delete on rn_visits for each row execu
 -- Trigger that has a store's `rn_shelf_years` added up anew when one of its calls is deleted, or gets another day, week or store. The sums depend on
 -- the order of the calls.
 create trigger rn_visits_30_shelf_delete after delete on rn_visits for each row execute function private.call_moved();
-create trigger rn_visits_30_shelf_update after update of account_id, visit_date, week_ending on rn_visits for each row
-  when ((old.account_id, old.visit_date, old.week_ending) is distinct from (new.account_id, new.visit_date, new.week_ending))
+
+-- A store's `rn_shelf_years` are also added up anew when somebody begins a call that the database has opened for arrived goods.
+create or replace trigger rn_visits_30_shelf_update after update of account_id, visit_date, week_ending, visited_by on rn_visits for each row
+  when ((old.account_id, old.visit_date, old.week_ending, old.visited_by is null)
+    is distinct from (new.account_id, new.visit_date, new.week_ending, new.visited_by is null))
   execute function private.call_moved();
 
 -- When a rep takes over a delivery from the driver, the store's special orders in the warehouse go onto a load ticket for the van.

@@ -107,7 +107,9 @@ begin
         select coalesce(json_agg(p order by id), '[]') from rn_payments p
         where invoice_id = any (array(select id from document)) and (week_ending < p_from or week_ending <= p_to and place is not null
           and not exists (select from stay s where s.account_id = p.account_id and week_ending > after and week_ending <= until))),
-      'visits', (select coalesce(json_agg(call order by id), '[]') from call),
+      'visits', (
+        select coalesce(json_agg(call order by id), '[]') from call
+        where exists (select from rn_visits v where v.id = call.id and (visited_by is not null or source <> 'app'))),
       'lost', (select coalesce(json_agg(lost order by id), '[]') from lost),
       'agree', (select coalesce(json_agg(agreement order by id), '[]') from agreement),
       'machines', (select coalesce(json_agg(machine), '[]') from machine)));

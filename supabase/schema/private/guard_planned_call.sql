@@ -1,10 +1,9 @@
--- Guards what pages write to planned calls. People can plan calls only at stores where they may work. A planned call stays with its store.
+-- Trigger for planned calls that a page writes: the login has to work the store, and the visit that made a call has to be one to the same store.
 create or replace function private.guard_planned_call() returns trigger language plpgsql as $$
 begin
   -- If the store is just being moved, this waits, and then takes the new territory. The move takes along only calls that were planned before it.
   if tg_op = 'INSERT' then
-    perform private.enter_store(new.account_id);
-    perform private.check(new.account_id = private.this_store(), 'This calendar is outside your reach.');
+    perform private.work_store(new.account_id);
     new.territory_id := coalesce((select territory_id from accounts where id = new.account_id), new.territory_id);
   end if;
   perform private.check(tg_op = 'INSERT' or new.account_id = old.account_id

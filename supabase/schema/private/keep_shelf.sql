@@ -1,5 +1,6 @@
 -- Adds up a store's `rn_shelf_years` anew for one year. What sold of a part is its first count, plus what was put on the shelf until its last count,
 -- less that last count.
+-- But a call that the database has opened for arrived goods doesn't count until somebody begins it.
 create or replace function private.keep_shelf(store uuid, in_year integer) returns void language plpgsql as $$
 begin
   with line as (
@@ -8,6 +9,7 @@ begin
            count(l.counted) over (partition by l.part_no) as counts
     from rn_visits v join rn_visit_lines l on l.visit_id = v.id
     where v.account_id = store and v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31)
+      and (v.visited_by is not null or v.source <> 'app')
   ), part as (
     select part_no, distributor_id, max(counted) filter (where n = 1) as first, max(counted) filter (where n = counts) as last,
            sum(put) filter (where n between 1 and counts - 1) as restocked
