@@ -576,7 +576,7 @@ test('a finished call that has billed a special order leaves another one of the 
   await page.locator('#toSummary').click()
   await page.locator('#v-sum.on').waitFor()
   await page.locator('#v-sum .toSheet').first().click()
-  expect(await words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toBe(
+  await settles(() => words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toBe(
     'special order — not on the van',
   )
 })
@@ -681,7 +681,7 @@ test('an order that was filled in comes back with its draft, and stays while the
 })
 
 test.each([
-  ['before the next call has billed that requests none of it', '0 hours', 'Generate new invoice…'],
+  ['before the next call has billed that requests none of it', '-1 hour', 'Generate new invoice…'],
   ['after that has still to request it', '1 hour', 'Request 1 special order'],
 ])('a finished call that was saved with a special order %s', async (_, later, button) => {
   const { backend } = site
