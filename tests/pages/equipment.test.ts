@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { copied, settles } from './kit.ts'
-import { gate, holding, losing, refusing } from './line.ts'
+import { gate, holding, late, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 let distributor: Row
@@ -102,11 +102,14 @@ test('one machine goes out and comes back, and the ledger follows each step', as
 })
 
 test('several machines of one part are typed in a row, each with its description and cost', async () => {
+  // The first one is typed before the page has read the catalogue.
+  const catalogue = late(site.line, 'rn_products')
   const page = await openCard()
   await page.locator('#eqAdd').click()
   for (let i = 0; i < 2; i++) {
     await page.locator('#eqLent [data-id=new] [name=part]').fill('937')
     await page.keyboard.press('Enter')
+    catalogue.land()
     await says(page, 'Added — 1 × 937 off the territory North van.')
   }
   // Somebody types a serial number while the next machine is being added.

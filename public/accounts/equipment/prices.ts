@@ -1,6 +1,7 @@
 // Looks up what a machine costs: on the distributor's price list for equipment, else on the store's own.
 import { client, readLetterhead, type Distributor } from '../../page/index.ts'
 import { money } from '../../session/index.ts'
+import { readCatalogue } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, settingsOf } from '../state.ts'
 
@@ -76,6 +77,9 @@ async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Pr
   // Notes for which part number the price was looked up.
   part.dataset.asked = typedPart
   if (!typedPart) return
+  // The catalogue comes last when the page opens, and somebody may type a machine before that.
+  if (!page.PRODUCTS_READ) await readCatalogue()
+  if (part.value.trim() !== typedPart) return
   fillIn(description, resolveProduct(typedPart)?.description ?? '')
   const priced = await priceOf(typedPart)
   // Somebody may have typed another part number meanwhile.
