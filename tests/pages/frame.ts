@@ -107,11 +107,16 @@ export function frame(options?: Parameters<typeof testSite>[0]): Frame {
 }
 
 /** The text that an element shows, on one line. */
-export const words = (page: Page, selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+export async function words(page: Page, selector: string): Promise<string> {
+  const element = page.locator(selector)
+  let text = await element.innerText()
+  // The rows of a long list have no text until the browser has drawn them. An observer is called after that, also while a page's time is stopped.
+  if (!text && (await element.textContent())) {
+    await element.evaluate(row => new Promise<void>(done => new IntersectionObserver(() => done()).observe(row)))
+    text = await element.innerText()
+  }
+  return text.replace(/\s+/g, ' ').trim()
+}
 
 /** The texts of elements that reach beyond the left or right edge of the screen, where people don't notice them. */
 export const besideScreen = (page: Page, selector: string) =>

@@ -176,7 +176,7 @@ test('what a store has turned down never went there, say its record and the shee
 
   const next = await open(`visit.html?t=${territory.id}&a=${store.id}&new=1`, { who: rep, now })
   await next.locator('#v-sheet.on').waitFor()
-  expect(await next.locator('#sheetRows .hist').allInnerTexts()).toEqual(['1\n6', '1\n0'])
+  await settles(() => next.locator('#sheetRows .hist').allInnerTexts()).toEqual(['1\n6', '1\n0'])
 })
 
 test('what is still to be asked for does not count among the lines that go to the warehouse', async () => {

@@ -363,8 +363,7 @@ test('what a past call has sold is what its paper bills, whatever the prices are
     await page.locator('#pickRows [data-past]').first().click()
     await page.locator('#histRows [data-visit]').first().click()
     await page.locator('#v-sheet.on').waitFor()
-    const figures = await Promise.all(['#totSale', '#totNet', '#totBack'].map(words))
-    return [...figures, await row('A', '#sheetRows').locator('.van').innerText()]
+    return Promise.all(['#totSale', '#totNet', '#totBack', '#sheetRows tr:has([aria-label$=" A"]) .van'].map(words))
   }
   for (const [kind, part_no, qty, unit_price, unit_incentive] of [
     ['product', 'A', 6, 15, 1],
@@ -1271,7 +1270,7 @@ test('what lies in the warehouse for a store goes out with its delivery, and not
     })
   await aSavedCall({ A: 6, S: 5 })
   await onSheet()
-  expect(await row('S', '#sheetRows').innerText()).toMatch(
+  await settles(() => row('S', '#sheetRows').innerText()).toMatch(
     /5 filled 10\/12, in the warehouse, goes out with the delivery/,
   )
   expect(await row('A', '#sheetRows').innerText()).toMatch(/van 20\s+special order arrived — 2 filled[^]*Turn down…/)
