@@ -551,6 +551,10 @@ test.each(['approval', 'rep'])(
 /** Another call of the store bills what has arrived for it. */
 async function billElsewhere(): Promise<void> {
   const { backend } = site
+  // The clocks of these devices are behind, so a save may count as made up to a second from now.
+  await settles(() =>
+    backend.sql('select from rn_visits where account_id = $1 and updated_at >= now()', [store.id]),
+  ).toEqual([])
   const { id: visit_id } = await aCall(backend, store, { visit_date: day, week_ending: week })
   const { id: invoice_id } = await aDocument(backend, store, { visit_id })
   await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id, part_no: 'S', qty: 5 })
@@ -681,7 +685,7 @@ test('an order that was filled in comes back with its draft, and stays while the
 })
 
 test.each([
-  ['before the next call has billed that requests none of it', '-1 hour', 'Generate new invoice…'],
+  ['before the next call has billed that requests none of it', '0 hours', 'Generate new invoice…'],
   ['after that has still to request it', '1 hour', 'Request 1 special order'],
 ])('a finished call that was saved with a special order %s', async (_, later, button) => {
   const { backend } = site
@@ -691,11 +695,9 @@ test.each([
     await backend.sql(`update rn_invoices set ${change} where account_id = $1`, [store.id])
   expect([await papers(), await call()]).toEqual([['signed A 6'], { status: 'complete', carried_by_rep: false }])
   await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
-  const [finished] = await backend.sql(
-    'update rn_visits set updated_at = updated_at + $2::interval where account_id = $1 returning id',
-    [store.id, later],
-  )
+  const [finished] = await backend.sql('select id from rn_visits where account_id = $1', [store.id])
   await billElsewhere()
+  await backend.sql('update rn_visits set updated_at = updated_at + $2::interval where id = $1', [finished!.id, later])
   const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })
   await page.locator('[data-past]').first().click()
   await page.locator(`#histRows [data-visit="${finished!.id}"]`).click()
