@@ -65,7 +65,7 @@ function fillPayment(doc: HeldDocument, waitingMoney: TakenPayment[]): typeof HS
   boxOf('hsRef').value = ''
   const payMethod = heldPay()
   $('hsPay').hidden = payMethod === null || doc.head.kind !== 'product'
-  draw($('hsMethod'), payOptions(isAsked() ? [['', ''], ...shopChoices] : undefined))
+  draw($('hsMethod'), payOptions(isAsked() ? [['', 'How did they pay?'], ...shopChoices] : undefined))
   boxOf('hsMethod').value = payMethod ?? 'check'
   // What the document costs, in dollars, rounded to the cent.
   const total = toCents(heldTotal(doc))
