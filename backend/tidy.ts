@@ -17,7 +17,7 @@ const mostGrown = `
   order by size - before desc limit 1`
 
 /** Asks whether the database's write-ahead log is longer than so many bytes (`$1`). */
-const isLogLong = 'select pg_current_wal_lsn() - redo_lsn > $1 as much from pg_control_checkpoint()'
+const isLogLongSql = 'select pg_current_wal_lsn() - redo_lsn > $1 as much from pg_control_checkpoint()'
 
 /** Starts the upkeep of the embedded database, and returns a function that stops it. `cancelStatement` cancels the running statement. */
 export function startUpkeep(pool: pg.Pool, cancelStatement: () => void): () => void {
@@ -32,7 +32,7 @@ export function startUpkeep(pool: pg.Pool, cancelStatement: () => void): () => v
   /** Shortens the database's write-ahead log if it is longer than `maxBytes`. Answers whether it was. */
   async function cutLog(maxBytes: number): Promise<boolean> {
     logCheckedAt = Date.now()
-    const { rows } = await pool.query<{ much: boolean }>(isLogLong, [maxBytes])
+    const { rows } = await pool.query<{ much: boolean }>(isLogLongSql, [maxBytes])
     if (rows[0]!.much) await pool.query('checkpoint')
     return rows[0]!.much
   }

@@ -39,7 +39,7 @@ const operators = new Map([
 ])
 
 /** The word that `is` compares with. It becomes part of the statement itself, so only these four are taken. */
-function isWord(name: string, value: string): string {
+function wordAfterIs(name: string, value: string): string {
   if (['null', 'true', 'false', 'unknown'].includes(value)) return value
   return badRequest(`"is" compares "${name}" with null, true, false or unknown, not with "${value}".`)
 }
@@ -60,7 +60,7 @@ function filterSql(
     typeof value !== 'string'
       ? `${subject} = any (${addValue(list(value))})`
       : operator === 'is'
-        ? `${subject} is ${isWord(name, value)}`
+        ? `${subject} is ${wordAfterIs(name, value)}`
         : sign
           ? `${subject} ${sign} ${addValue(sign.endsWith('like') ? likePattern(value) : value)}`
           : badRequest(`There is no filter "${operator}".`)

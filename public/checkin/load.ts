@@ -29,8 +29,8 @@ export const readTerritoryFacts = early(async (territory: string) => ({
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
 }))
 /**
- * Reads a week's sheet with its receipts, and the earlier sheets whose expenses it claims. Answers `isOld` if another device has turned in or
- * reopened a sheet: the period then covers other weeks.
+ * Reads a week's sheet with its receipts, and the earlier sheets whose expenses it claims. Answers `hasPeriodChanged` if another device has turned in
+ * or reopened a sheet: the period then covers other weeks.
  */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
   const nearWeeks = weeksAround(period)
@@ -60,7 +60,7 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
     sheets,
     items,
     // Whether another device has turned in or reopened a sheet.
-    isOld: hasChangedSince(nearWeeks, sheets, territory),
+    hasPeriodChanged: hasChangedSince(nearWeeks, sheets, territory),
     found: {
       SHEET: ownSheet ?? null,
       ITEMS: itemsOf(ownSheet),
@@ -92,7 +92,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
       rnFetchAll(() => client.from('rn_waiting_money').select('*').in('account_id', some)),
     ),
   ])
-  if (saved.isOld) {
+  if (saved.hasPeriodChanged) {
     await rnLoadPeriods(client, page.ME?.distributor_id)
     return readTerritory(territory, week)
   }

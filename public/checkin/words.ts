@@ -30,7 +30,7 @@ export const turnedInWith = ({ PER, SHEET, WEEK }: Pick<typeof page, 'PER' | 'SH
   SHEET ? SHEET.claim_week : closedBy(PER!, WEEK)
 
 /** For the sheet of a running week: a link to the last week that is over, if that is still to be turned in. */
-export function stillOpen({ open, list }: CheckinPeriod, week: string): Markup | null {
+export function openWeekLink({ open, list }: CheckinPeriod, week: string): Markup | null {
   const last = rnLastWeekEnd()
   if (!open || week <= rnToday() || !list.includes(last)) return null
   return html`<a href="#" data-week="${last}">The week ending ${usDate(last)} is still to be turned in ›</a>`

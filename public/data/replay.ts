@@ -362,7 +362,7 @@ export async function sendDocuments(
     const p_docs = docs.map(doc => ({
       ...doc,
       lines: withSeparateIds(withSeparateIds(doc.lines, 'id'), 'visit_line_id'),
-      payment: doc.payment ?? nothingPaid(doc, pay),
+      payment: doc.payment ?? emptyPayment(doc, pay),
     }))
     const answer = await answerOrStop(
       rnUnansweredPaper.send(
@@ -419,7 +419,7 @@ const refusedSteps: Record<string, string> = { payment: 'the payment on ', submi
  * A payment without an amount, for an invoice that was signed after the store was asked for money and gave none. It deletes the payment that the same
  * person (`received_by`) may have put on file with an earlier signature.
  */
-const nothingPaid = ({ head, ink, submit }: HeldDocument, pay: string | null) =>
+const emptyPayment = ({ head, ink, submit }: HeldDocument, pay: string | null) =>
   ink && (pay || ink.paid_by) && head.kind === 'product'
     ? { id: crypto.randomUUID(), amount: null, received_by: submit?.delivered_by ?? head.raised_by }
     : null

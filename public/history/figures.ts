@@ -162,17 +162,21 @@ const reportedTo = (dealer: string, year: number): number =>
   dMonths(dealer, year, 'revenue').findLastIndex(month => month !== 0) + 1
 
 /** How many months of a dealer's year are compared with the year before. For sales, only those that it has reported. */
-export const comparedTo = (dealer: string, year: number, upto: number, metric: Metric = chosen.metric): number =>
-  metric === 'purchases' ? upto : Math.min(upto, reportedTo(dealer, year))
+export const comparedMonthCount = (
+  dealer: string,
+  year: number,
+  upto: number,
+  metric: Metric = chosen.metric,
+): number => (metric === 'purchases' ? upto : Math.min(upto, reportedTo(dealer, year)))
 
 /**
  * The chosen figure, added up over the first `upto` months of the year before `year`. For sales, a dealer counts only up to the last month that it
  * has reported in `year`.
  */
-export function sameMonths(year: number, upto: number): number {
+export function sumOfYearBefore(year: number, upto: number): number {
   if (chosen.metric === 'purchases') return sumTo(monthsOf(year - 1, inScope), upto)
   const rows = page.SALES.filter(row => row.year === year - 1 && inScope(row))
-  return sum(rows.map(({ dealer, months }) => sumTo(months, comparedTo(dealer, year, upto))))
+  return sum(rows.map(({ dealer, months }) => sumTo(months, comparedMonthCount(dealer, year, upto))))
 }
 
 /**
@@ -271,7 +275,7 @@ export function addUp(rows: Sums[]): Sums {
 
 /** `upto`: how many months are compared with those of the year before. */
 export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked {
-  const monthsCompared = comparedTo(dealer.key, year, upto)
+  const monthsCompared = comparedMonthCount(dealer.key, year, upto)
   const sums = {
     ytd: soFar(dMonths(dealer.key, year), upto),
     pytd: sumTo(dMonths(dealer.key, year - 1), monthsCompared),

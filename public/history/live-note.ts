@@ -16,9 +16,9 @@ function sourceWords(): Markup {
   if (!documents)
     return html`These are the old runsheets. The app's completed invoices join them, account by account, after each
     account's last card visit — none yet outside proving mode.`
-  const tests = page.WITH_TEST && html`, <span class="gold">counting proving-mode test documents</span>`
+  const testNote = page.WITH_TEST && html`, <span class="gold">counting proving-mode test documents</span>`
   return html`Up to each account's last runsheet visit the figures are the cards; after it they are the app's completed
-  invoices — ${withCommas(documents)} ${documents === 1 ? 'document' : 'documents'} so far${tests}.`
+  invoices — ${withCommas(documents)} ${documents === 1 ? 'document' : 'documents'} so far${testNote}.`
 }
 
 /** Says for how many dealers only the old runsheets count, because this login can't read their documents. */

@@ -4,14 +4,14 @@ import { rnConfirm } from '../theme/index.ts'
 import { page } from './state.ts'
 
 /** The quantities that somebody has typed, as text to compare. */
-export const typedLines = (): string =>
+export const typedLinesText = (): string =>
   JSON.stringify(page.LINES.filter(({ own }) => own).map(({ key, order }) => [key, order]))
 
 /** The typed quantities of the order that was placed last. */
-let placedLines = typedLines()
-/** Notes that an order was placed. `typed`: the quantities that were typed for it, as text (`typedLines`). */
+let placedLinesText = typedLinesText()
+/** Notes that an order was placed. `typed`: the quantities that were typed for it, as text (`typedLinesText`). */
 export const notePlaced = (typed: string): void => {
-  placedLines = typed
+  placedLinesText = typed
 }
 
 const ask = (): Promise<boolean> =>
@@ -21,4 +21,4 @@ const ask = (): Promise<boolean> =>
     danger: true,
   })
 
-export const wireLeave = (): void => guardUnsavedWork({ isDirty: () => typedLines() !== placedLines, ask })
+export const wireLeave = (): void => guardUnsavedWork({ isDirty: () => typedLinesText() !== placedLinesText, ask })

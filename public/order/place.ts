@@ -3,7 +3,7 @@ import { rnFetchAll } from '../data/index.ts'
 import { client, tell, unanswered, whyNot, withControlsOff } from '../page/index.ts'
 import { rnCanonRow, rnKeyOf, rnToday, tidy, toThousandth, usDay } from '../session/index.ts'
 import { $, counted, rnConfirm } from '../theme/index.ts'
-import { notePlaced, typedLines } from './leave.ts'
+import { notePlaced, typedLinesText } from './leave.ts'
 import { ordered, partOf } from './lines.ts'
 import { page } from './state.ts'
 import { totals } from './table.ts'
@@ -61,7 +61,7 @@ async function wasPlacedBefore(): Promise<boolean> {
   const shown = linesToBuy().map(({ part_no, qty }) => ({ part_no, qty }))
   const specials = specialsOnIt.data!.map(special => special.id)
   if (JSON.stringify(onFile) === JSON.stringify(shown)) {
-    notePlaced(typedLines())
+    notePlaced(typedLinesText())
     sayPlaced('Placed', onFile, specials)
   } else {
     sayPlaced('Your earlier order was placed after all', onFile, specials, ' What you changed after that is not on it.')
@@ -74,7 +74,7 @@ async function place(): Promise<void> {
   if (await wasPlacedBefore()) return
   // The lines are read before the question is asked. They may change while it is open, and the order has to be the one that the question names.
   // `typed`: the typed quantities, as text to compare.
-  const [lines, typed] = [linesToBuy(), typedLines()]
+  const [lines, typed] = [linesToBuy(), typedLinesText()]
   const keys = new Set(lines.map(({ part_no }) => rnKeyOf(part_no)))
   const specialsBought = page.SOS.filter(
     special => special.status === 'approved' && keys.has(rnKeyOf(partOf(special))),

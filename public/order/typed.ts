@@ -20,7 +20,7 @@ function takeOff(line: OrderLine): void {
 }
 
 /** A line of 0 is taken off only when its box is left: the 0 may be the beginning of another number. */
-function onDone(box: HTMLInputElement): void {
+function onBoxDone(box: HTMLInputElement): void {
   const line = lineAt(box)
   if (line && !ordered(line)) takeOff(line)
 }
@@ -49,7 +49,7 @@ function onPress({ target }: Event): void {
 
 export function wireLines(): void {
   const rows = $('orderRows')
-  wireGridKeys(rows, { onDone })
+  wireGridKeys(rows, { onBoxDone })
   rows.addEventListener('input', ({ target }) => {
     const line = lineAt(target)
     if (line) takeTyped(line, (target as HTMLInputElement).value)

@@ -15,7 +15,7 @@ interface GridOptions {
   /** Where Enter and Down lead from the last row. */
   atEnd?: () => HTMLInputElement | null
   /** Called when somebody has typed in a box and is done with it. */
-  onDone?: (box: HTMLInputElement) => void
+  onBoxDone?: (box: HTMLInputElement) => void
 }
 
 /** Whether a box is for a number. */
@@ -30,7 +30,7 @@ function goTo(box: HTMLInputElement): void {
 /** Lets people move by keys between the boxes in `body`, which has to stay the same element when its rows are redrawn. */
 export function wireGridKeys(
   body: HTMLElement,
-  { boxes = 'input', across, isOneTable, atEnd, onDone }: GridOptions = {},
+  { boxes = 'input', across, isOneTable, atEnd, onBoxDone }: GridOptions = {},
 ): void {
   /** The box that was typed in and not left yet. */
   let typed: HTMLInputElement | null = null
@@ -114,11 +114,11 @@ export function wireGridKeys(
   for (const event of ['change', 'focusout'] as const) {
     body.addEventListener(event, ({ target }) => {
       if (!isBox(target) || target !== typed) return
-      // The keypad reports a change while its box still has the focus. A 0 may remove the row, so `onDone` is called for it only once the box has
+      // The keypad reports a change while its box still has the focus. A 0 may remove the row, so `onBoxDone` is called for it only once the box has
       // been left.
       if (target === document.activeElement && (event === 'focusout' || !Number(target.value))) return
       typed = null
-      if (onDone) afterPress(target.closest('tr')!, () => onDone(target))
+      if (onBoxDone) afterPress(target.closest('tr')!, () => onBoxDone(target))
     })
   }
 }

@@ -7,13 +7,13 @@ import { log } from './log.ts'
 import { chosenAccountIds, chosenPlace, KINDS, page, type Call, type Kind, type Paper } from './state.ts'
 
 /** How many of the documents are signed. */
-const signedOf = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
+const countSigned = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
 
 /** Deletes documents with their stock movements, all or none. Answers null, or why not. */
 async function purgeDocuments(papers: Paper[]): Promise<string | null> {
   if (!papers.length) return null
   const ids = papers.map(({ id }) => id)
-  const { error, status } = await client.rpc('rn_purge_documents', { p_ids: ids, p_signed: signedOf(papers) })
+  const { error, status } = await client.rpc('rn_purge_documents', { p_ids: ids, p_signed: countSigned(papers) })
   if (!error) return null
   if (!status) {
     // Without an answer, the documents may be deleted all the same. `left`: those that are still there.
@@ -88,7 +88,7 @@ async function papersOf(kind: Kind, call?: string): Promise<Paper[] | null> {
 }
 
 function alsoDeletedWords(kind: Kind, papers: Paper[]): Markup | false {
-  const signedCount = signedOf(papers)
+  const signedCount = countSigned(papers)
   if (kind === 'documents')
     return html`<p>${counted(papers.length, 'document')}${signedCount > 0 && html`, <b>${signedCount} of them signed for</b>`}. Their stock movements go with
     them, so the van count returns to what it was before these sales.</p>`
@@ -133,7 +133,7 @@ export async function askDelete(id: string): Promise<void> {
   const call = page.VISITS?.find(visit => visit.id === id)
   const papers = call && (await papersOf('visits', id))
   if (!papers) return
-  const signedCount = signedOf(papers)
+  const signedCount = countSigned(papers)
   const documentsWords = counted(papers.length, 'document')
   askAndDelete(
     `Delete the visit of ${call.visit_date}?`,

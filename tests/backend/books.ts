@@ -8,7 +8,7 @@ import { releasedIn } from '../../backend/released.ts'
 import { freshEngine } from './kit.ts'
 
 /** Puts the migrations that a version knew into a folder. */
-export function migrationsOf(version: string, dir: string): void {
+export function copyMigrationsOf(version: string, dir: string): void {
   const released = [...releasedIn()]
   const last = released.findLastIndex(([, { since }]) => since === version)
   mkdirSync(dir)
@@ -19,7 +19,7 @@ export function migrationsOf(version: string, dir: string): void {
 export async function booksOf(version: string): Promise<Engine> {
   const folder = mkdtempSync(join(tmpdir(), 'fieldhand-books-'))
   const dir = join(folder, 'migrations')
-  migrationsOf(version, dir)
+  copyMigrationsOf(version, dir)
   const engine = await freshEngine({ blank: true })
   await migrate(engine.pool, dir)
   rmSync(folder, { recursive: true })

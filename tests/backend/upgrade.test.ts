@@ -10,7 +10,7 @@ import { openEngine, type Engine } from '../../backend/engine.ts'
 import { migrate, migrationsDir, seed } from '../../backend/migrate.ts'
 import { copyRows } from '../../backend/move.ts'
 import { faultsIn, release, releasedIn } from '../../backend/released.ts'
-import { booksOf, migrationsOf } from './books.ts'
+import { booksOf, copyMigrationsOf } from './books.ts'
 import { freshEngine } from './kit.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'fieldhand-upgrade-'))
@@ -142,7 +142,7 @@ test('an upgrade that is killed half way leaves the books to the former version,
   const server = process.env.DATABASE_URL
   const dataDir = join(folder, 'books')
   let books = server ? await freshEngine({ blank: true }) : await openEngine({ dataDir })
-  migrationsOf('1.0.0', dir)
+  copyMigrationsOf('1.0.0', dir)
   await migrate(books.pool, dir)
   await seed(books.pool)
   const { rows: tables } = await books.pool.query<{ name: string; columns: string }>(`

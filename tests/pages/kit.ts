@@ -75,7 +75,7 @@ export async function testSite(options?: Parameters<typeof testBackend>[0]): Pro
 }
 
 /** Waits until the device has its copy of the application. From then on its service worker's timers run `pace` times as fast. */
-export async function keepsCopy(page: Page, pace: number): Promise<void> {
+export async function waitForCopy(page: Page, pace: number): Promise<void> {
   await page.evaluate(async () => {
     if (!navigator.serviceWorker.controller)
       await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))

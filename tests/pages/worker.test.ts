@@ -3,7 +3,7 @@ import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { dist, laterVersion, version } from './built.ts'
 import { frame } from './frame.ts'
 import { aCount, aRound, save, type Round } from './held.ts'
-import { barePage, inPage, keepsCopy, pass, passUntil, settles } from './kit.ts'
+import { barePage, inPage, pass, passUntil, settles, waitForCopy } from './kit.ts'
 import { gate, type Way } from './line.ts'
 
 const { site, device, open } = frame()
@@ -21,7 +21,7 @@ const stale = [
 
 async function withCopy(): Promise<Page> {
   const page = await open('install.html', { serviceWorkers: 'allow' })
-  await keepsCopy(page, 5)
+  await waitForCopy(page, 5)
   return page
 }
 

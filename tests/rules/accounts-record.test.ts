@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { contactsToSave, foldContacts, proposedRole, whyUntitled } from '../../public/accounts/contacts/records.ts'
+import { contactsToSave, mergeContacts, proposedRole, whyUntitled } from '../../public/accounts/contacts/records.ts'
 import {
   mergeSpiff,
   missingWords,
@@ -71,7 +71,7 @@ describe('contacts', () => {
       contact('Other', ''),
     ]
     const folded = (replace: boolean) =>
-      foldContacts(onFile, card, replace).map(({ role_label, name, email }) => [role_label, name, email])
+      mergeContacts(onFile, card, replace).map(({ role_label, name, email }) => [role_label, name, email])
     const service = ['Service Manager', 'Nadia', null]
     expect(folded(false)).toEqual([
       ['Owner', 'Dana Reed', 'dana@new.example'],

@@ -10,9 +10,9 @@ import {
   monthsOf,
   partialWords,
   rowForDealer,
-  sameMonths,
   scopedDealers,
   spanWords,
+  sumOfYearBefore,
   sumTo,
   visitsOf,
 } from '../../public/history/figures.ts'
@@ -137,7 +137,7 @@ test('a year that has just begun is compared with nothing, and says what it has 
     chosen.metric = metric
     const upto = activeMonths(2026)
     const rows = scopedDealers().map(dealer => rowForDealer(dealer, 2026, upto))
-    expect([upto, sameMonths(2026, upto), spanWords(upto), rows.map(dirOf)]).toEqual([
+    expect([upto, sumOfYearBefore(2026, upto), spanWords(upto), rows.map(dirOf)]).toEqual([
       0,
       0,
       'so far',
@@ -159,10 +159,10 @@ test('a dealer who has told less than others is compared over what it has told, 
   load(bought, sales)
   chosen.metric = 'revenue'
   const listed = () => rowForDealer(page.DEALERS.get('T1|Elm')!, 2026, activeMonths(2026))
-  expect([activeMonths(2026), sameMonths(2026, 9)]).toEqual([9, 210])
+  expect([activeMonths(2026), sumOfYearBefore(2026, 9)]).toEqual([9, 210])
   expect(listed()).toMatchObject({ ytd: 33, pytd: 30 })
   chosen.dealer = 'T1|Elm'
-  expect([activeMonths(2026), sameMonths(2026, 3)]).toEqual([3, 30])
+  expect([activeMonths(2026), sumOfYearBefore(2026, 3)]).toEqual([3, 30])
   // The store's own login reads no other dealer's rows, and gets the same figures.
   load(bought.slice(0, 18), sales.slice(0, 2))
   expect([activeMonths(2026), listed()]).toMatchObject([3, { ytd: 33, pytd: 30 }])

@@ -6,7 +6,7 @@ import { bringAll } from './goods/arrivals.ts'
 import { compare, count } from './goods/count.ts'
 import { deliver } from './goods/deliveries.ts'
 import { askForLoad, findLoads } from './goods/loads.ts'
-import { begin, goOn, has, parts, someGoods, take, type Play } from './goods/play.ts'
+import { begin, goOn, parts, someGoods, take, unitsAt, type Play } from './goods/play.ts'
 import { sell } from './goods/sales.ts'
 import { aPlay } from './goods/set-up.ts'
 import { orderSpecially, turnDown } from './goods/special-orders.ts'
@@ -68,7 +68,7 @@ function someLoad(play: Play): Promise<string> {
   return askForLoad(
     play,
     van,
-    someGoods(play, part => Math.min(9, has(play.warehouse, part))),
+    someGoods(play, part => Math.min(9, unitsAt(play.warehouse, part))),
   )
 }
 
@@ -93,7 +93,7 @@ async function handOver(play: Play): Promise<string> {
 function breakOne(play: Play): void {
   const place = play.oneOf(play.places)
   const part = play.oneOf(parts)
-  if (!has(place, part)) return
+  if (!unitsAt(place, part)) return
   take(place, { [part]: 1 })
   place.uncounted.add(part)
   play.log.push(`broken: ${part} at ${place.name}`)

@@ -47,16 +47,16 @@ export interface ReviewedCard extends CardReading {
    * Whether the card is of an earlier year and its store is set up already. Then only its calls are imported, unless somebody chooses all of it
    * (`isWhole`).
    */
-  isOld: boolean
+  isOutdated: boolean
   /**
    * Whether somebody wants all of the card, and not only its calls. True from the beginning, unless the card is of an earlier year. If the store has
    * a newer workbook in this import, only the calls are imported all the same (`isTakenWhole`).
    */
   isWhole: boolean
   /** Whether people who came from an earlier workbook are removed if this card's spiff tab doesn't list them. */
-  leavers: boolean
+  removesLeavers: boolean
   /** Whether the card's payout accounts replace those on file. */
-  payouts: boolean
+  replacesPayoutAccounts: boolean
   /** What became of the card; blank until all of it is imported, or its account is requested. */
   done: '' | 'imported' | 'sent for approval' | 'waiting for approval'
 }
@@ -160,7 +160,7 @@ export const isTakenWhole = (row: ReviewedCard, rows: ReviewRow[]): boolean => r
 
 /** Whether somebody may choose to import more of a card than its calls. */
 export const mayImportMore = (row: ReviewedCard, rows: ReviewRow[]): boolean =>
-  row.isOld && !row.done && !newerOf(row, rows)
+  row.isOutdated && !row.done && !newerOf(row, rows)
 
 /** Why a copied workbook is skipped. `name`: the store that its file is named after. */
 const copyWords = ({ name }: { name: string }): string =>
@@ -201,12 +201,12 @@ function priceListsFor(card: CardReading['card'], existingAccount: Account | nul
 }
 
 /**
- * Whether a card is of an earlier year, for an account that is set up already (`isOld`). Then only its calls are imported, until somebody chooses all
- * of it (`isWhole`).
+ * Whether a card is of an earlier year, for an account that is set up already (`isOutdated`). Then only its calls are imported, until somebody
+ * chooses all of it (`isWhole`).
  */
 function ageFlags({ age }: CardReading, existingAccount: Account | null, { bringsOnlyCalls }: OnFile) {
-  const isOld = !!existingAccount && bringsOnlyCalls(existingAccount.id, age)
-  return { isOld, isWhole: !isOld }
+  const isOutdated = !!existingAccount && bringsOnlyCalls(existingAccount.id, age)
+  return { isOutdated, isWhole: !isOutdated }
 }
 
 /** Proposes what becomes of a card. The cards of copied workbooks, and of stores in other territories, are skipped. */
@@ -230,8 +230,8 @@ export function reviewCard(reading: CardReading, file: string, onFile: OnFile): 
     noTyped: false,
     replace: false,
     ...ageFlags(reading, existingAccount, onFile),
-    leavers: true,
-    payouts: true,
+    removesLeavers: true,
+    replacesPayoutAccounts: true,
     done: '',
   }
 }

@@ -122,7 +122,7 @@ function goneLinesNote({ exists, shelf }: ReviewedCard): Markup | false {
 }
 
 /** Asks before people are removed, or payout accounts changed: with a wrong account number, the bank would pay somebody else. */
-function peopleNote({ exists, spiff, leavers, payouts }: ReviewedCard): Markup | false {
+function peopleNote({ exists, spiff, removesLeavers, replacesPayoutAccounts }: ReviewedCard): Markup | false {
   const peopleOnFile = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
   if (!spiff.ok) return false
   const mergedPeople = mergeSpiff(peopleOnFile, spiff.people)
@@ -133,12 +133,12 @@ function peopleNote({ exists, spiff, leavers, payouts }: ReviewedCard): Markup |
   return html`
     ${
       leavingNames.length > 0 &&
-      html`<label class="tick"><input type="checkbox" data-leavers${leavers && html` checked`}>
+      html`<label class="tick"><input type="checkbox" data-leavers${removesLeavers && html` checked`}>
         <span>${goldNote(`take off ${counted(leavingNames.length, 'person', 'people')} the spiff tab does not list: ${leavingNames.join(', ')}`)}</span></label>`
     }
     ${
       payoutChanges.length > 0 &&
-      html`<label class="tick"><input type="checkbox" data-payouts${payouts && html` checked`}>
+      html`<label class="tick"><input type="checkbox" data-payouts${replacesPayoutAccounts && html` checked`}>
         <span>${goldNote(`change ${accountChangeWords(payoutChanges)}`)}</span></label>`
     }`
 }
@@ -155,7 +155,7 @@ export function effectsOf(row: ReviewedCard): Markup | false {
   const newer = newerOf(row, bulk.CARDS)
   if (newer) return quietNote(`imports only its calls: ${newerWords(newer, row)}`)
   if (row.done) return false
-  return html`${row.isOld && wholeTick(row)}
+  return html`${row.isOutdated && wholeTick(row)}
     ${row.isWhole && html`${conflictsNote(row)}${termsNote(row)}${goneLinesNote(row)}${peopleNote(row)}`}`
 }
 

@@ -88,13 +88,13 @@ export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }
 export const peopleNotes = (
   { advisors, technicians }: { advisors: number; technicians: number },
   { gone, moved }: PeopleImport,
-  { leavers, payouts }: ImportWishes,
+  { removesLeavers, replacesPayoutAccounts }: ImportWishes,
 ): string[] => [
   `${counted(advisors, 'advisor')}, ${counted(technicians, 'technician')}`,
   ...(gone.length
     ? [
-        `${leavers ? 'took off' : 'kept'} ${counted(gone.length, 'person', 'people')} the tab no longer lists (${commaList(gone)})`,
+        `${removesLeavers ? 'took off' : 'kept'} ${counted(gone.length, 'person', 'people')} the tab no longer lists (${commaList(gone)})`,
       ]
     : []),
-  ...(moved.length ? [`${payouts ? 'changed' : 'did not change'} ${accountChangeWords(moved)}`] : []),
+  ...(moved.length ? [`${replacesPayoutAccounts ? 'changed' : 'did not change'} ${accountChangeWords(moved)}`] : []),
 ]

@@ -194,9 +194,9 @@ function wireRows(): void {
       drawShared()
       at.querySelector<HTMLElement>('[data-whole]')!.focus({ preventScroll: true })
     } else if (box.matches('[data-payouts]')) {
-      row.payouts = box.checked
+      row.replacesPayoutAccounts = box.checked
     } else if (box.matches('[data-leavers]')) {
-      row.leavers = box.checked
+      row.removesLeavers = box.checked
     } else {
       row.use = box.checked
       drawShared()

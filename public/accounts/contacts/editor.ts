@@ -9,8 +9,8 @@ import type { Prefix } from '../settings/form.ts'
 import { page, whenChanged } from '../state.ts'
 import {
   contactsToSave,
-  foldContacts,
   haveOtherNames,
+  mergeContacts,
   startingRows,
   type Contact,
   type TypedContact,
@@ -51,7 +51,7 @@ export async function applyCardContacts(
     ['sort', 'id'],
   )
   if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
-  const merged = foldContacts(stored.data, fromCard, replace)
+  const merged = mergeContacts(stored.data, fromCard, replace)
   const now = alikeForAll(account, merged, stored.data, ({ role_label, name }) => `${role_label} ${name}`)
   const saved = await saveList('rn_account_contacts', account, now, stored.data)
   return 'why' in saved ? saved.why : null

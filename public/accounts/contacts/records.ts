@@ -64,7 +64,7 @@ export const haveOtherNames = (one: Pick<CardContact, 'name'>, other: Pick<CardC
  * Merges a workbook's contacts into the stored ones. A contact is found by name, else by email, else by title, and keeps the title on file. Only
  * blanks are filled, unless the workbook is to replace what is there.
  */
-export function foldContacts(stored: Contact[], fromCard: CardContact[], replace: boolean): Contact[] {
+export function mergeContacts(stored: Contact[], fromCard: CardContact[], replace: boolean): Contact[] {
   const mergedContacts = stored.map(contact => ({ ...contact }))
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
     const match = (['name', 'email', 'role_label'] as const)

@@ -33,7 +33,7 @@ const shapeChoices = (
   )}</fieldset>`
 
 /** Says why the grid would get columns for tokens only. */
-const nothingPaid = html`<p class="gold">No service here pays an incentive yet, so only tokens get a column. Type what each one pays on the Products / Pricing card first, under Pricing.</p>`
+const nothingPaidNote = html`<p class="gold">No service here pays an incentive yet, so only tokens get a column. Type what each one pays on the Products / Pricing card first, under Pricing.</p>`
 
 /** The question how to build the grid. It takes the grid's place while the account has no columns. */
 export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
@@ -48,7 +48,7 @@ export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
   )
   return html`<div id="spBuild"><h3>Build this grid</h3>
     <p class="sub">How should this account be counted? You can change it later, and either way the rates come from its price list.</p>
-    ${groups.length ? groups.map(group => shapeChoices(group, offers[group])) : nothingPaid}
+    ${groups.length ? groups.map(group => shapeChoices(group, offers[group])) : nothingPaidNote}
     ${
       tokens.length > 0 &&
       html`<p class="sub">Technicians also get ${tokenNames}${

@@ -1,7 +1,7 @@
 // What was typed and never saved stays on the device, and is in its boxes again when the same week is opened. Only a press of "Save counts" saves it.
 import { toCents } from '../../session/index.ts'
 import { assign, device, parsed } from '../../theme/index.ts'
-import { bodyKind, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
+import { cardContent, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
 import { unallocated } from './totals.ts'
 import { typeIn } from './week.ts'
 
@@ -66,7 +66,7 @@ export function writeDraft(): void {
   // `FOR`: the id of the account. `DIRTY`: whether anything isn't saved. `sentLineIds`: the ids of lines whose save had no answer.
   const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sentLineIds, REPORT: report } = spiff
   // Without a grid nothing can be typed, and an earlier draft waits until there is one.
-  if (!FOR || !week || bodyKind() === 'failed' || bodyKind() === 'build') return
+  if (!FOR || !week || cardContent() === 'failed' || cardContent() === 'build') return
   // The keys of the boxes that hold unsaved text.
   const typed = unsavedKeys()
   if (!DIRTY || (!typed.length && !hasReportLeftovers())) return dropDraft()
@@ -144,7 +144,7 @@ function restoreReport({ sent, report, brought: held }: Draft): void {
 export function restoreDraft(typed: ReadonlyMap<string, string>): boolean {
   const draft = draftOfWeek()
   // Without a grid there are no boxes for the draft, so it waits until there is one.
-  if (!draft || bodyKind() === 'build') return false
+  if (!draft || cardContent() === 'build') return false
   restoreReport(draft)
   // How many boxes hold values of the draft.
   const n = unsavedKeys().filter(key => !typed.has(key)).length

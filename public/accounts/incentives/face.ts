@@ -7,7 +7,17 @@ import { GROUP_TITLE, seedPrompt } from './build.ts'
 import { gridOf, partsGrid, partsHint, peopleCount } from './grids.ts'
 import { paintSections, paintSums, paintTotals, totalsOnScreen } from './paint.ts'
 import { drawPot } from './pot.ts'
-import { bodyKind, COUNTED, payOf, REBATE, spiff, textAt, whenRedrawn, type CountedGroup, type Group } from './state.ts'
+import {
+  cardContent,
+  COUNTED,
+  payOf,
+  REBATE,
+  spiff,
+  textAt,
+  whenRedrawn,
+  type CountedGroup,
+  type Group,
+} from './state.ts'
 import { totalsOf } from './totals.ts'
 import { weekNotes } from './week.ts'
 
@@ -95,7 +105,7 @@ const rebateBox = (): Markup => html`<h3>Rebate to the account</h3>
   <label class="f">Amount<input type="text" inputmode="decimal" autocomplete="off" class="num" id="sp_rebate" data-key="${REBATE}" value="${textAt(REBATE)}"></label>`
 
 function cardBody(): Markup {
-  switch (bodyKind()) {
+  switch (cardContent()) {
     case 'failed':
       return html`${spiff.FAILED && html`<p class="msg">Could not read the incentives: ${spiff.FAILED}</p>`}`
     case 'rebate':

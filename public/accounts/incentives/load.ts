@@ -12,7 +12,7 @@ import { headingOf, sortColumns } from './headings.ts'
 import { proposeColumns } from './propose.ts'
 import {
   allTexts,
-  bodyKind,
+  cardContent,
   COUNTED,
   forgetAccount,
   forgetReading,
@@ -186,8 +186,8 @@ export function showAccount(account: string): void {
   if (spiff.TYPED) openWeek(account, spiff.TYPED)
   else layOutGrid(account)
   // Without a grid nothing can be saved, so nobody has to be asked before leaving.
-  if (bodyKind() === 'build') spiff.DIRTY = false
-  $('spiffDrop').hidden = bodyKind() !== 'grids'
+  if (cardContent() === 'build') spiff.DIRTY = false
+  $('spiffDrop').hidden = cardContent() !== 'grids'
   void redraw('card')
 }
 

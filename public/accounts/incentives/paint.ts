@@ -2,7 +2,7 @@
 import { money, toCents } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { earned, footTexts, moneyOrDash, partsHint, peopleCount, reportNote, showsMoneyBesideCounts } from './grids.ts'
-import { bodyKind, COUNTED, spiff, type CountedGroup, type Group, type Line } from './state.ts'
+import { cardContent, COUNTED, spiff, type CountedGroup, type Group, type Line } from './state.ts'
 import { allocated, groupPots, totalsOf, type Pots, type Totals } from './totals.ts'
 
 /** The totals that each grid shows now. */
@@ -72,7 +72,7 @@ let lastTotalShown: { lines: Line[]; values: string } | null = null
 function showTotal(): void {
   // What the parts people get of ordinary incentives, and of car makers' money.
   const { spiff: spiffMoney, oem: oemMoney } = allocated()
-  const gridTotals = bodyKind() === 'grids' ? COUNTED.map(group => totalsOnScreen.get(group)!) : []
+  const gridTotals = cardContent() === 'grids' ? COUNTED.map(group => totalsOnScreen.get(group)!) : []
   const cash = gridTotals.reduce((sum, totals) => sum + totals.cash, 0)
   const total = gridTotals.reduce((sum, totals) => sum + totals.total, spiffMoney + oemMoney)
   const messageLine = $('spiffMsg')
@@ -91,7 +91,7 @@ function showTotal(): void {
 
 /** Updates the sums beside the sections' titles and below the columns. */
 export function paintSections(): void {
-  if (bodyKind() !== 'grids') return
+  if (cardContent() !== 'grids') return
   for (const group of COUNTED) {
     paintPots(group, groupPots(group, totalsOnScreen.get(group)!))
     paintFoot(group, footTexts(group, totalsOnScreen.get(group)!))
@@ -115,7 +115,7 @@ export function paintSums(): void {
 
 /** Updates all figures of the grids, and leaves the boxes as they are. */
 export function paintTotals(): void {
-  if (bodyKind() !== 'grids') return
+  if (cardContent() !== 'grids') return
   lastTotalShown = null
   for (const group of COUNTED) paintRows(group)
   paintSums()
@@ -123,7 +123,7 @@ export function paintTotals(): void {
 
 /** Updates the figures after somebody has typed in the box with this `key`. */
 export function paintAfterTyping(key: string): void {
-  if (bodyKind() !== 'grids') return
+  if (cardContent() !== 'grids') return
   const [person] = key.split('|')
   const group = COUNTED.find(one => spiff.PEOPLE[one].some(({ id }) => id === person))
   if (group) paintRows(group, person)

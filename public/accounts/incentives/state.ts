@@ -244,7 +244,7 @@ export function keyOfLine({ employee_id, payee_is_store, staff_group, funded_by,
 }
 
 /** What the card shows below its head: an error, the one box for a rebate, the question how to build a grid, or the grids. */
-export function bodyKind(): 'failed' | 'rebate' | 'build' | 'grids' {
+export function cardContent(): 'failed' | 'rebate' | 'build' | 'grids' {
   if (spiff.FAILED || spiff.WEEK_FAILED) return 'failed'
   if (settingsOf(spiff.FOR ?? '')?.spiff_mode === 'rebate') return 'rebate'
   return spiff.SEED ? 'build' : 'grids'
@@ -253,7 +253,7 @@ export function bodyKind(): 'failed' | 'rebate' | 'build' | 'grids' {
 /** The keys of all boxes that the card shows now. */
 export function boxKeys(): string[] {
   const { COLS, PEOPLE } = spiff
-  if (bodyKind() !== 'grids') return bodyKind() === 'rebate' ? [REBATE] : []
+  if (cardContent() !== 'grids') return cardContent() === 'rebate' ? [REBATE] : []
   return [
     ...COUNTED.flatMap(group => PEOPLE[group].flatMap(({ id }) => COLS[group].map(column => countKey(id, column.id)))),
     ...PEOPLE.parts.flatMap(({ id }) => [shareKey(id, 'spiff'), shareKey(id, 'oem')]),
@@ -263,7 +263,7 @@ export function boxKeys(): string[] {
 /** Whether the card shows a box with this key now. */
 export function hasBox(key: string): boolean {
   const [person, column = ''] = key.split('|')
-  if (bodyKind() !== 'grids') return bodyKind() === 'rebate' && key === REBATE
+  if (cardContent() !== 'grids') return cardContent() === 'rebate' && key === REBATE
   const isIn = (list: { id: string }[], id = '') => list.some(one => one.id === id)
   if (column.startsWith('part:')) return isIn(spiff.PEOPLE.parts, person)
   return COUNTED.some(group => isIn(spiff.COLS[group], column) && isIn(spiff.PEOPLE[group], person))

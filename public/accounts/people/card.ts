@@ -8,10 +8,11 @@ import { changed, isUnread, page, whenChanged } from '../state.ts'
 import { askRetire, forgetAlias, retirePerson } from './retire.ts'
 import {
   COLUMNS,
+  countWithoutAddress,
   EMP_ADDR,
   EMP_COLS,
   firstText,
-  groupCounts,
+  groupCountWords,
   isMissing,
   KINDS,
   listedAgain,
@@ -19,7 +20,6 @@ import {
   newPerson,
   personOf,
   singular,
-  withoutAddress,
   type Column,
   type Person,
   type SavedPerson,
@@ -73,7 +73,7 @@ function groupSection({ kind, label, one }: (typeof KINDS)[number]): Markup {
   const isOpen = EMP_ADDR_OPEN.has(kind)
   const columns = COLUMNS.filter(column => isOpen || !EMP_ADDR.includes(column))
   // How many people lack a part of their address. It is only said while the address columns are hidden.
-  const missing = isOpen ? 0 : withoutAddress(people)
+  const missing = isOpen ? 0 : countWithoutAddress(people)
   return html`<section data-kind="${kind}">
     <div class="row"><h3>${label} (${people.length})</h3>${
       people.length > 0 &&
@@ -100,7 +100,7 @@ const controlIn = (id: string | undefined, mark: string) =>
 export function renderEmployees(): void {
   const { activeElement: focused } = document
   const id = focused?.closest<HTMLElement>('#empGroups [data-id]')?.dataset.id
-  $('empCount').textContent = isUnread('people', EMP) ? 'not read' : groupCounts(EMP)
+  $('empCount').textContent = isUnread('people', EMP) ? 'not read' : groupCountWords(EMP)
   sayMissing()
   // While somebody types in a box, only the buttons are redrawn.
   if (id && focused?.matches('input')) for (const person of EMP) draw(controlIn(person.id, '.acts')!, actsOf(person))

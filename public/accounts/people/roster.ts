@@ -94,10 +94,10 @@ const countLacking = (people: Person[], columns: Column[]) =>
   people.filter(person => isPaidByCount(person) && columns.some(column => isMissing(person, column))).length
 
 /** How many of the people who are paid for what they sell lack a part of their address. */
-export const withoutAddress = (people: Person[]): number => countLacking(people, EMP_ADDR)
+export const countWithoutAddress = (people: Person[]): number => countLacking(people, EMP_ADDR)
 
 /** The number of people in each group, such as "2 advisors · 5 technicians · 3 parts · 1 retired". */
-export function groupCounts(people: Person[]): string {
+export function groupCountWords(people: Person[]): string {
   const retired = people.filter(({ retired_at }) => retired_at).length
   const inService = (kind: string) => people.filter(one => one.kind === kind && !one.retired_at).length
   const groups = KINDS.map(({ kind, label, one }) => counted(inService(kind), one.toLowerCase(), label.toLowerCase()))

@@ -97,9 +97,9 @@ export interface PeopleImport {
 /** What an import does to people who are on file already. */
 export interface ImportWishes {
   /** Whether people who came from an earlier workbook are removed if the new one's spiff tab doesn't list them. */
-  leavers: boolean
+  removesLeavers: boolean
   /** Whether the payout accounts of the workbook replace those on file. */
-  payouts: boolean
+  replacesPayoutAccounts: boolean
 }
 
 /**
@@ -109,14 +109,18 @@ export interface ImportWishes {
 export async function importSpiffEmployees(
   account: string,
   listed: CardPerson[],
-  { leavers, payouts }: ImportWishes,
+  { removesLeavers, replacesPayoutAccounts }: ImportWishes,
 ): Promise<PeopleImport | { why: string }> {
   const stored = await rnFetchAll(() => table().select('*').eq('account_id', account), ['kind', 'sort', 'id'])
   if (!isLive(stored)) return { why: stored.error?.message ?? NO_SIGNAL }
   const before = stored.data.map(personOf)
   const merged = mergeSpiff(before, listed)
   const moved = accountChanges(before, merged)
-  const people = withPayoutAccounts(leavers ? merged : withLeavers(before, merged), moved, payouts ? 'now' : 'was')
+  const people = withPayoutAccounts(
+    removesLeavers ? merged : withLeavers(before, merged),
+    moved,
+    replacesPayoutAccounts ? 'now' : 'was',
+  )
   const now = alikeForAll(account, people, before, ({ kind, name }) => `${kind} ${name}`)
   const why = await saveEmployees(account, peopleToSave(now), peopleToSave(before), now, before)
   return why === null ? { gone: peopleGone(before, merged), moved } : { why }

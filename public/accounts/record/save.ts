@@ -68,16 +68,16 @@ export function rnPaintSaves(): void {
 }
 
 /** What the cards held when a save failed. Until somebody changes them, the message with the reason stays. */
-let refusedStates = ''
-const allStates = () => JSON.stringify(allCards().map(card => card.state?.()))
+let refusedStatesText = ''
+const allStatesText = () => JSON.stringify(allCards().map(card => card.state?.()))
 
 /** Shows whether the record has unsaved changes: in the message beside its Save buttons, and by the buttons themselves. It saves nothing. */
 export function saveState(): void {
   if (!isRecordOpen() || !isShowing('detail')) return
   const isUnsaved = detailDirty()
-  if (isUnsaved && !saving && !(refusedStates && refusedStates === allStates())) sayOfSave(UNSAVED, 'gold')
-  else if (shownMessage() === UNSAVED || (refusedStates && !isUnsaved)) sayOfSave('')
-  if (!isUnsaved) refusedStates = ''
+  if (isUnsaved && !saving && !(refusedStatesText && refusedStatesText === allStatesText())) sayOfSave(UNSAVED, 'gold')
+  else if (shownMessage() === UNSAVED || (refusedStatesText && !isUnsaved)) sayOfSave('')
+  if (!isUnsaved) refusedStatesText = ''
   rnPaintSaves()
 }
 
@@ -105,7 +105,7 @@ async function saveNow(): Promise<boolean> {
         `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`,
     ),
   )
-  refusedStates = whyFailed ? allStates() : ''
+  refusedStatesText = whyFailed ? allStatesText() : ''
   // After a failure, a part of the record may be saved all the same. So the page can't rely on what it read before.
   if (whyFailed) for (const read of Object.values(page.READ)) read.delete(account.id)
   if (whyFailed) sayOfSave(whyFailed)

@@ -15,7 +15,7 @@ const bold = (items: string[], between: string): Markup =>
   html`${items.map((item, i) => html`${i > 0 && between}<b>${item}</b>`)}`
 
 /** Whether the account is only a copy of `survivor`, the account to keep. `answer`: what the backend found when it compared them. */
-const provenBy = (answer: unknown, { archived_at }: Account, survivor: string): Proof =>
+const proofOfCopy = (answer: unknown, { archived_at }: Account, survivor: string): Proof =>
   proofOf(answer as Compared, page.ACCTS.find(other => other.id === survivor)?.name ?? 'it', !!archived_at)
 
 /**
@@ -24,7 +24,7 @@ const provenBy = (answer: unknown, { archived_at }: Account, survivor: string): 
  */
 async function deleteCompletely(account: Account, seenMark: string, copyOf?: string): Promise<string | null> {
   const answer = await client.rpc('rn_account_delete', { p_id: account.id, p_copy_of: copyOf, p_seen: seenMark })
-  if (!answer.error) return answer.data ? provenBy(answer.data, account, copyOf!).words : null
+  if (!answer.error) return answer.data ? proofOfCopy(answer.data, account, copyOf!).words : null
   return deleteRefusal({ ...answer, data: null }, 1, () => client.from('accounts').select('id').eq('id', account.id))
 }
 
@@ -182,7 +182,7 @@ function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: 
 async function redundancyAgainst(account: Account, survivor: string): Promise<Proof> {
   const answer = await client.rpc('rn_account_copy', { p_id: account.id, p_kept: survivor }, { get: true })
   return isLive(answer)
-    ? provenBy(answer.data, account, survivor)
+    ? proofOfCopy(answer.data, account, survivor)
     : { holds: false, words: answer.error?.message ?? 'No signal' }
 }
 

@@ -244,11 +244,11 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   // Whether the store is set up is told from the page, not from what is on file: another workbook may have filled the page already and wait for the
   // save.
   const isSetUp = shelf.SHELF.length > 0 || EMP.some(({ name }) => name)
-  const isOld = isOfEarlierYear(contents.age) && isSetUp
+  const isOutdated = isOfEarlierYear(contents.age) && isSetUp
   const { visits, age } = contents
-  keepCalls({ file: file.name, year: age.year, visits: visits.ok ? visits.visits : [] }, isOld)
+  keepCalls({ file: file.name, year: age.year, visits: visits.ok ? visits.visits : [] }, isOutdated)
   lastFile = file
-  if (isOld && !isWhole) draw($('cardRead'), callsOnlyReport(contents))
+  if (isOutdated && !isWhole) draw($('cardRead'), callsOnlyReport(contents))
   else {
     const taken = fillPage(account, book, reading, contents)
     valuesNotTaken = taken.notTaken

@@ -11,13 +11,13 @@ let TERM_PENDING: Row<'rn_term_changes'> | null = null
 const table = () => client.from('rn_term_changes')
 const keepsWords = (terms: string | null | undefined) => `the account keeps ${terms || 'no terms'} until it is approved`
 /** Reads the account's request for other payment terms that waits for approval. */
-const openRequest = ({ id }: Account) =>
+const readOpenRequest = ({ id }: Account) =>
   table().select('*').eq('account_id', id).eq('status', 'requested').maybeSingle()
 
 /** Reads again the request for other payment terms that waits for approval. Returns whether it has changed. */
 export async function readTermPending(account: Account): Promise<boolean> {
   if (TERM_PENDING?.account_id !== account.id) TERM_PENDING = null
-  const { data, error } = await openRequest(account)
+  const { data, error } = await readOpenRequest(account)
   if (error || page.CURRENT?.id !== account.id) return false
   const before = TERM_PENDING
   TERM_PENDING = data
@@ -59,7 +59,7 @@ function planTerms(typed: string | null, inForce: string | null, isPending: bool
 export async function sendTerms(account: Account, typed: string | null): Promise<SaveOutcome> {
   const inForce = settingsOf(account.id)?.terms || null
   // A request for other terms may be on file already: from a colleague, or from an earlier press that got no answer.
-  const { data: waitingRequest, error } = await openRequest(account)
+  const { data: waitingRequest, error } = await readOpenRequest(account)
   if (!error) TERM_PENDING = waitingRequest
   // Whether to request the typed terms or to withdraw the request that waits; null for neither.
   const plan = planTerms(typed, inForce, !!waitingRequest)
@@ -82,7 +82,7 @@ export async function sendTerms(account: Account, typed: string | null): Promise
 export async function askForTerms(account: Account, new_terms: string): Promise<SaveOutcome> {
   // What to tell the person if a request for other terms waits already, or if nobody can tell; null if none waits.
   const waitingNote = async (): Promise<SaveOutcome | null> => {
-    const { data: open, error } = await openRequest(account)
+    const { data: open, error } = await readOpenRequest(account)
     if (error) return { failed: error.message }
     return open && { note: `A terms change to ${open.new_terms} is waiting for approval already.` }
   }

@@ -7,7 +7,7 @@ import { page, type PriceList, type Product } from '../state.ts'
 
 /** The attributes of each box for a price or payout. */
 const figureAttributes = html`class="num" type="number" inputmode="decimal" step="any" min="0"`
-const ownSpiffHint = 'spiff — this sheet carries its own'
+const spiffBoxHint = 'spiff — this sheet carries its own'
 
 /** Whether the signed-in person can see the prices on a list. Reps don't see the prices on lists that their territory doesn't carry. */
 const maySeePrices = ({ id }: PriceList): boolean =>
@@ -19,8 +19,8 @@ const blankLine = ({ id, name, oem }: PriceList, isVisible: boolean): Markup => 
   <span>${name} <small>· ${isVisible ? 'not on this sheet' : 'not known here'}</small></span>
   ${
     oem && [
-      html`<input data-adv ${figureAttributes} placeholder="adv" title="Advisor ${ownSpiffHint}" aria-label="Advisor spiff on ${name}">`,
-      html`<input data-tech ${figureAttributes} placeholder="tech" title="Technician ${ownSpiffHint}" aria-label="Technician spiff on ${name}">`,
+      html`<input data-adv ${figureAttributes} placeholder="adv" title="Advisor ${spiffBoxHint}" aria-label="Advisor spiff on ${name}">`,
+      html`<input data-tech ${figureAttributes} placeholder="tech" title="Technician ${spiffBoxHint}" aria-label="Technician spiff on ${name}">`,
     ]
   }
   <input data-price ${figureAttributes} placeholder="add" aria-label="Price on ${name}">

@@ -42,7 +42,7 @@ function whyNone(): string {
  * Called when the prices have changed. The list depends on them only while a price list is chosen. Otherwise only the words above it are written
  * anew.
  */
-const showPrices = (): void =>
+const redrawForPrices = (): void =>
   valueOf('listFilter') ? render() : sayCount(filtered(page.PRODUCTS, page.MEMBERSHIP, filters()))
 
 function sayCount(found: Product[]): void {
@@ -130,7 +130,7 @@ export function wireList(): void {
   wireRows()
   whenChanged(['lists'], fillListFilter)
   whenChanged(['products'], render)
-  whenChanged(['prices'], showPrices)
+  whenChanged(['prices'], redrawForPrices)
   whenChanged(['saved'], redrawSelected)
   whenChanged(['shown'], () => {
     markSelected()

@@ -6,7 +6,7 @@ import { money, totOf, usDate } from '../figures.ts'
 import { sheetWasRead, type PeriodReading } from '../period/reading.ts'
 import { adpOf, paymentsOf, type PaymentLine } from '../period/sums.ts'
 import { page, whenChanged } from '../state.ts'
-import { nameOnSheet, pWord, stillOpen, turnedInWith } from '../words.ts'
+import { nameOnSheet, openWeekLink, pWord, turnedInWith } from '../words.ts'
 import { EXP_IDS, fillBoxes, forgetBoxes } from './boxes.ts'
 import { carriedHtml, ownCash, ringsDue } from './carried.ts'
 import { fillMisc, forgetMisc, wireMisc } from './misc.ts'
@@ -94,7 +94,7 @@ function stateHtml(): Markup | false {
   const later = turnedInWith(page)
   if (later) return html`Turned in with the week ending ${usDate(later)}`
   // If the week before is still to be turned in, the top of the sheet says so: expenses typed here by mistake would be claimed with the running week.
-  const before = stillOpen(page.PER!, page.WEEK)
+  const before = openWeekLink(page.PER!, page.WEEK)
   return (
     sheetWasRead(UNREAD) &&
     html`<span class="gold">Not turned in yet</span>${before && html` <span class="noprint">· ${before}</span>`}`

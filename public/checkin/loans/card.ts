@@ -1,7 +1,7 @@
 // The check-in sheet's card of machines that went out on loan in the period.
 import type { CheckinPeriod } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
-import { sheetCard } from '../cards.ts'
+import { wireSheetCard } from '../cards.ts'
 import { money, totOf, usDate } from '../figures.ts'
 import { noneWords, type Agreement, type Machine, type PeriodReading } from '../period/reading.ts'
 import { page } from '../state.ts'
@@ -55,4 +55,4 @@ const equipCard = (
       : html`<p class="muted">${noneWords(unread, ['agree'], `None raised this ${pWord(page.PER!)}.`)}</p>`
   }`
 
-export const wireLoans = (): void => sheetCard('equipCard', equipCard)
+export const wireLoans = (): void => wireSheetCard('equipCard', equipCard)

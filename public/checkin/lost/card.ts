@@ -1,6 +1,6 @@
 // The check-in sheet's card of calls that sold nothing, with the reasons, and of sales that were lost because the van did not have the part.
 import { counted, html, type Markup } from '../../theme/index.ts'
-import { sheetCard } from '../cards.ts'
+import { wireSheetCard } from '../cards.ts'
 import { money, totOf, usDate } from '../figures.ts'
 import { compare } from '../period/order.ts'
 import type { Call, PeriodReading } from '../period/reading.ts'
@@ -44,4 +44,4 @@ function lostCard({ visits, lost }: PeriodReading): Markup | null {
     ${lost.length > 0 && partsHtml(lostParts(lost))}`
 }
 
-export const wireLost = (): void => sheetCard('lostCard', lostCard)
+export const wireLost = (): void => wireSheetCard('lostCard', lostCard)

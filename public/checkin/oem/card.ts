@@ -1,6 +1,6 @@
 // The check-in sheet's card of OEM slips: documents for parts that the manufacturer bills. They are listed apart from the sales.
 import { counted, html, type Markup } from '../../theme/index.ts'
-import { sheetCard } from '../cards.ts'
+import { wireSheetCard } from '../cards.ts'
 import { dateCell, docLink } from '../cells.ts'
 import { money, qtyTxt, usDate } from '../figures.ts'
 import { noneWords, type PeriodReading } from '../period/reading.ts'
@@ -62,4 +62,4 @@ function oemCard(data: PeriodReading, week: string): Markup {
     }`
 }
 
-export const wireOem = (): void => sheetCard('oemCard', oemCard)
+export const wireOem = (): void => wireSheetCard('oemCard', oemCard)

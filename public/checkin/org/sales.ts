@@ -10,9 +10,9 @@ import { page, whenChanged, type OrgEntry } from '../state.ts'
 import { sheetCell, terrLink, totalsLabel } from './cells.ts'
 
 /** How many stores have a row in a territory's sales. */
-const accountsOf = ({ R }: OrgEntry): number => new Set(R.rows.map(({ account_id }) => account_id)).size
+const countAccounts = ({ R }: OrgEntry): number => new Set(R.rows.map(({ account_id }) => account_id)).size
 /** How many documents a territory's sales have. */
-const docsOf = ({ R }: OrgEntry): number => R.rows.flatMap(({ docs }) => docs).length
+const countDocs = ({ R }: OrgEntry): number => R.rows.flatMap(({ docs }) => docs).length
 
 const openerTitle = "Show this territory's calls"
 const opener = html`<button type="button" class="btn quiet sm noprint" aria-expanded="false" title="${openerTitle}" aria-label="${openerTitle}">›</button>`
@@ -22,12 +22,12 @@ const noOpener = html`<i class="noprint"></i>`
 function rowHtml(entry: OrgEntry): Markup {
   // `terr`: the territory's record. `ids`: the ids of its stores. `R`: its sales, with what its stores paid their people.
   const { terr, ids, R } = entry
-  const accountCount = accountsOf(entry)
+  const accountCount = countAccounts(entry)
   const sold = { amt: totOf(R.rows, 'amt'), net: totOf(R.rows, 'net'), inc: totOf(R.rows, 'inc') }
   return html`<tr>
     <td>${R.rows.length ? opener : noOpener} ${terrLink(entry)}</td>
     <td class="n${!accountCount && ' muted'}">${accountCount} of ${ids.size}</td>
-    <td class="n">${docsOf(entry) || '—'}</td>
+    <td class="n">${countDocs(entry) || '—'}</td>
     ${soldCells(sold)}
     ${paidCell(R.paidShown, R.paidOemShown)}
     <td>${sheetCell(entry)}</td>
@@ -44,8 +44,8 @@ function footHtml(entries: OrgEntry[]): Markup {
   const all = entries.map(({ R }) => R)
   return html`<tfoot><tr>
     <td>${totalsLabel()}</td>
-    <td class="n">${sum(entries.map(accountsOf))}</td>
-    <td class="n">${sum(entries.map(docsOf))}</td>
+    <td class="n">${sum(entries.map(countAccounts))}</td>
+    <td class="n">${sum(entries.map(countDocs))}</td>
     ${soldTotals(all.flatMap(({ rows }) => rows))}
     ${paidCell(totOf(all, 'paidShown'), totOf(all, 'paidOemShown'))}
     <td></td>

@@ -1,6 +1,6 @@
 // The check-in sheet's card of sales, call by call, and the list of documents to print with the sheet.
 import { counted, html, type Markup } from '../../theme/index.ts'
-import { sheetCard } from '../cards.ts'
+import { wireSheetCard } from '../cards.ts'
 import { paidCell, soldTotals } from '../cells.ts'
 import { money, sum, usDate } from '../figures.ts'
 import { oemRows } from '../oem/rows.ts'
@@ -83,4 +83,4 @@ function salesCard(data: PeriodReading, week: string): Markup {
     ${isWhole && unplacedHtml(sales, span)}`
 }
 
-export const wireSales = (): void => sheetCard('salesCard', salesCard)
+export const wireSales = (): void => wireSheetCard('salesCard', salesCard)

@@ -4,14 +4,14 @@ import { NOT_ALLOWED } from '../../data/index.ts'
 import { boxOf, client, numberIn, tell, typedIn } from '../../page/index.ts'
 import { periodOf, RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
-import { sheetCard } from '../cards.ts'
+import { wireSheetCard } from '../cards.ts'
 import { ringsDue } from '../cover/carried.ts'
 import { totalNow } from '../cover/totals.ts'
 import { money, usDate } from '../figures.ts'
 import { load, runAgreedAct } from '../load.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page } from '../state.ts'
-import { closedBy, pWord, stillOpen, turnedInWith } from '../words.ts'
+import { closedBy, openWeekLink, pWord, turnedInWith } from '../words.ts'
 import { runSave } from '../writing.ts'
 import { hasUnsavedInput, isAdding } from './leave.ts'
 import { saveSheet } from './sheet.ts'
@@ -26,7 +26,7 @@ function closeBar(week: string): Markup | null {
       <button type="button" id="reopen" class="btn" title="Puts these weeks back into the open period">Reopen it</button></div>`
   }
   if (week > rnToday()) {
-    const before = stillOpen(PER, week)
+    const before = openWeekLink(PER, week)
     return html`<p class="gold">This ${pWord(PER)} has not finished — ${usDate(week)} is still to come${
       before
         ? html`. ${before}`
@@ -149,7 +149,7 @@ async function askReopen(): Promise<void> {
 }
 
 export function wireClose(): void {
-  sheetCard('closeCard', (_, week) => closeBar(week))
+  wireSheetCard('closeCard', (_, week) => closeBar(week))
   $('closeCard').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest('button')
     if (button?.id === 'turnIn') void askTurnIn()

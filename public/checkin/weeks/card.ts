@@ -1,7 +1,7 @@
 // The card "Week by week" of a period of several weeks. It adds up the same rows that the sales card lists, so the figures of both agree.
 import { rnAddDays, type CheckinPeriod } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import { sheetCard } from '../cards.ts'
+import { wireSheetCard } from '../cards.ts'
 import { paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import { totOf, usDate } from '../figures.ts'
 import { totalsLabel } from '../org/cells.ts'
@@ -56,7 +56,7 @@ function weeksCard(d: Sold, { end, weeks: span, list, open }: CheckinPeriod, tot
 }
 
 export function wireWeeks(): void {
-  sheetCard('weeksCard', data => weeksCard(data, page.PER!))
+  wireSheetCard('weeksCard', data => weeksCard(data, page.PER!))
   whenChanged(['org'], () =>
     draw($('weeksCard'), html`${page.ORGDATA && weeksCard(page.ORGALL!, page.PER!, totalsLabel())}`),
   )

@@ -9,7 +9,7 @@ const isCash = ({ method }: Payout): boolean => method === 'cash'
 /** What these payouts come to, in dollars. */
 const paidIn = (lines: Payout[]): number => totOf(lines, 'paid')
 /** How many people the payouts are for. */
-const payeesOf = (lines: Payout[]): number =>
+const countPayees = (lines: Payout[]): number =>
   new Set(lines.map(({ employee_id, payee_name }) => employee_id ?? payee_name)).size
 
 const linkTo = (address: string, words: string): Markup =>
@@ -48,7 +48,7 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
       {
         label: 'Entered',
         value: html`${storesInUse.filter(({ id }) => entered.has(id)).length} <small>of ${number(storesInUse.length)}</small>`,
-        about: `accounts with a payout entered · ${counted(payeesOf(bank), 'payee')}`,
+        about: `accounts with a payout entered · ${counted(countPayees(bank), 'payee')}`,
       },
       {
         label: 'Spiff collected',

@@ -136,7 +136,7 @@ async function mayGo(): Promise<boolean> {
 
 export function wireSaving(): void {
   const rows = $('weekRows')
-  wireGridKeys(rows, { onDone: onBoxLeft })
+  wireGridKeys(rows, { onBoxDone: onBoxLeft })
   // What could not be saved is tried again when its box is left again.
   rows.addEventListener('focusout', ({ target }) => {
     const { week, kind } = weekAndKind(target as HTMLInputElement)

@@ -71,8 +71,8 @@ export function moversCard({ rows, figureName, year }: Report): Markup {
     const value = counts.get(dir) ?? 0
     const { label: words, colour } = DIR[dir]
     const text = withCommas(value)
-    const onPress = canNarrow ? { to: { dir }, isOn: chosen.direction === dir } : {}
-    return { label: words, value, colour, text, tip: html`<b>${words}</b><br>${text} of ${allText}`, ...onPress }
+    const pressFields = canNarrow ? { to: { dir }, isOn: chosen.direction === dir } : {}
+    return { label: words, value, colour, text, tip: html`<b>${words}</b><br>${text} of ${allText}`, ...pressFields }
   })
   const sub = `${capital(segPlural())} by ${figureName.toLowerCase()}, ${year} against the same months of ${year - 1}.${canNarrow ? ' Tap one to list only those below.' : ''}`
   return card(

@@ -8,12 +8,12 @@ import {
   isUnknown,
   monthsOf,
   partialWords,
-  sameMonths,
   segOn,
   segPlural,
   segWords,
   soFar,
   spanWords,
+  sumOfYearBefore,
   visitsOf,
 } from '../figures.ts'
 import { pct, pctCell, usd, usdBefore } from '../formats.ts'
@@ -55,7 +55,7 @@ function tiles(report: Report): Markup {
   const isPurchases = chosen.metric === 'purchases'
   /** The chosen figure in the months that are compared, and in the same months of the year before. */
   const ytd = soFar(cur, upto)
-  const pytd = sameMonths(year, upto)
+  const pytd = sumOfYearBefore(year, upto)
   /** The sum of the figure that isn't chosen: reported sales beside purchases, or the other way round. */
   const otherFigure = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
   const name = `${figureName} ${year}${upto < 12 ? ' to date' : ''}`
@@ -101,12 +101,12 @@ function tiles(report: Report): Markup {
   ]}`
 }
 
-const everywhere = (): string => (page.EVERYWHERE ? 'every territory' : 'your territories')
+const everywhereWords = (): string => (page.EVERYWHERE ? 'every territory' : 'your territories')
 
 /** The tile that says whom the figures are about. `count`: how many dealers there are. */
 function whoTile(count: number): Markup {
   const dealer = page.DEALERS.get(chosen.dealer ?? '')
-  const where = chosen.terr ? `territory ${chosen.terr}` : everywhere()
+  const where = chosen.terr ? `territory ${chosen.terr}` : everywhereWords()
   if (dealer) return tile(segmentOf(dealer) === 'independent' ? 'Shop' : 'Dealer', dealer.name, where)
   return page.VIEW === 'stores'
     ? tile('Stores', String(count), `with card history, of ${page.STORES.length} you oversee`)
@@ -120,7 +120,7 @@ const productShown = (): string => productName(chosen.product!, page.SALES)
 function rungName(): string {
   if (chosen.dealer) return page.DEALERS.get(chosen.dealer)!.name
   if (chosen.terr) return `territory ${chosen.terr}`
-  return chosen.group ? `group ${groupName()}` : everywhere()
+  return chosen.group ? `group ${groupName()}` : everywhereWords()
 }
 
 function title(): string {

@@ -94,7 +94,7 @@ export function keepTyping(drawRows: () => void): void {
 
 export function wireOrders(): void {
   wireGridKeys($('rrSums'), {
-    onDone(box) {
+    onBoxDone(box) {
       if (isDrawing) return
       const [, from, to] = box.name.split(' ') as [string, string, string]
       saveBox(box, (text, noteSaved) => save({ from, to }, text, noteSaved))

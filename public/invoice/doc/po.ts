@@ -7,7 +7,7 @@ import { callSiblings } from './call.ts'
 import { openDoc, say } from './open.ts'
 
 /** Which document the box for the purchase order number was drawn for, and the number that is on file for this document. */
-let boxFor = { id: '', po: '' }
+let drawnPo = { id: '', po: '' }
 
 /** The save of a purchase order number that is under way. Resolves to whether the number was saved. */
 let PO_SAVING: Promise<boolean> | null = null
@@ -23,7 +23,7 @@ let hasGoneOn = false
 
 const typedPo = () => boxOf('poBox').value.trim()
 /** Whether the purchase order number in the box is still to be saved. After a save that got no answer, it counts as not saved. */
-const hasUnsavedInput = () => !boxOf('poBox').readOnly && (typedPo() !== boxFor.po || isPoUnsure(boxFor.id))
+const hasUnsavedInput = () => !boxOf('poBox').readOnly && (typedPo() !== drawnPo.po || isPoUnsure(drawnPo.id))
 
 function drawPo(): void {
   const doc = page.SHOWING
@@ -32,16 +32,16 @@ function drawPo(): void {
   /** Whether the purchase order number is locked: once a document is signed and handed over, the distributor may let only admins change it. */
   const isClosed = rnCompleted(doc) && page.DIST.rep_po_after_close === false && !rnIsAdmin(page.ME?.role)
   /** Whether the box keeps what the rep has typed, and doesn't show the number on file. */
-  const keepsInput = boxFor.id === doc.id && hasUnsavedInput()
-  boxFor = { id: doc.id, po: doc.customer_po ?? '' }
-  if (!keepsInput) box.value = boxFor.po
+  const keepsInput = drawnPo.id === doc.id && hasUnsavedInput()
+  drawnPo = { id: doc.id, po: doc.customer_po ?? '' }
+  if (!keepsInput) box.value = drawnPo.po
   box.readOnly = doc.status === 'void' || isClosed
   box.title = isClosed ? 'This invoice is closed — only a distributor admin can change its PO here.' : ''
   $('poSave').hidden = !hasUnsavedInput()
 }
 
 async function write(doc: Doc, po: string): Promise<boolean> {
-  const problem = await writePo(doc.id, po || null, boxFor.po || null)
+  const problem = await writePo(doc.id, po || null, drawnPo.po || null)
   if (problem) {
     say(`PO not saved: ${problem}`)
     return false

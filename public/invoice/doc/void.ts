@@ -70,7 +70,7 @@ export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
  * Says which documents in `open` somebody has signed or paid for: a sentence for each, for the question before they are voided. If the payments could
  * not be read, answers the error as a text instead.
  */
-async function signedOrPaid(open: Sibling[]): Promise<string[] | string> {
+async function signedOrPaidWords(open: Sibling[]): Promise<string[] | string> {
   if (!open.length) return []
   const ids = open.map(({ id }) => id)
   const { data, error } = await client
@@ -189,7 +189,7 @@ export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): P
   const paper = await docsToVoid(doc, undo)
   if (typeof paper === 'string') return say(...(await refusalMessage(doc, paper)))
   /** Says which of the call's other open documents are signed or paid for: a sentence for each, or the error as a text. */
-  const agreed = undo ? [] : await signedOrPaid(paper.open)
+  const agreed = undo ? [] : await signedOrPaidWords(paper.open)
   if (typeof agreed === 'string') return say(...(await refusalMessage(doc, agreed)))
   if (undo || (await rnConfirm(voidQuestion(paper, agreed, carry))))
     say(...(await withDocLocked(() => voidAndSay(doc, paper, carry, undo))))

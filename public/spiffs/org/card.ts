@@ -35,13 +35,13 @@ const detailTable = (rows: PayRow[]) => html`<table>
 </table>`
 
 /** The number of people in these rows. Somebody may have several: one for each way to pay, and each kind of incentive. */
-const peopleIn = (rows: PayRow[]): number =>
+const countPeople = (rows: PayRow[]): number =>
   new Set(rows.map(({ deal, name, acct }) => [deal, name, acct].join('|'))).size
 
 /** A territory that has payouts. The row below it is for its payees, and hidden at first. */
 const liveRow = (entry: TerritoryPayouts) => html`<tr>
     <td>${entry.rows.length ? opener : html`<i></i>`} ${territoryCell(entry)}</td>
-    <td class="n${!entry.rows.length && ' muted'}">${peopleIn(entry.rows)}</td>
+    <td class="n${!entry.rows.length && ' muted'}">${countPeople(entry.rows)}</td>
     ${sumCells(entry.rows)}
     <td class="n cash">${entry.cash ? money(entry.cash) : '—'}</td>
   </tr>
@@ -76,7 +76,7 @@ function orgPayCard(entries: TerritoryPayouts[], week: string): Markup {
       </tr></thead>
       <tbody>${entries.filter(hasPayouts).map(liveRow)}${entries.filter(entry => !hasPayouts(entry)).map(emptyRow)}</tbody>
       <tfoot><tr>
-        <td>${page.MYTERRS.length < page.TERRS.length ? 'Your territories' : 'Whole distributor'}</td><td class="n">${peopleIn(rows)}</td>
+        <td>${page.MYTERRS.length < page.TERRS.length ? 'Your territories' : 'Whole distributor'}</td><td class="n">${countPeople(rows)}</td>
         ${sumCells(rows)}<td class="n cash">${money(sum(entries.map(({ cash }) => cash)))}</td>
       </tr></tfoot>
     </table></div>

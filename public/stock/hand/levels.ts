@@ -155,7 +155,7 @@ async function setLevelsFromStock(): Promise<void> {
 export function wireLevels(): void {
   const rows = $('handRows')
   whenChanged(['levels'], lookForUnanswered)
-  wireGridKeys(rows, { onDone: saveTyped })
+  wireGridKeys(rows, { onBoxDone: saveTyped })
   // Runs after `saveTyped`, so that the redrawn list shows what was typed. While somebody goes on to the next box, the list isn't redrawn.
   rows.addEventListener('focusout', ({ relatedTarget }) => {
     if (!rows.contains(relatedTarget as Node | null)) catchUp()

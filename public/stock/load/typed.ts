@@ -36,12 +36,12 @@ function setLoadQty(line: LoadLine, qty: string): void {
  * Makes the boxes of the load ticket, or of the list of parts above it, work like a spreadsheet. After the last row, Enter leads to the filter of
  * that list, for the next part.
  */
-export function wireLineKeys(rows: HTMLElement, onDone: (box: HTMLInputElement) => void): void {
+export function wireLineKeys(rows: HTMLElement, onBoxDone: (box: HTMLInputElement) => void): void {
   const search = boxOf('lps')
   wireGridKeys(rows, {
     boxes: '[data-box]:not([readonly])',
     atEnd: () => (search.checkVisibility() ? search : null),
-    onDone,
+    onBoxDone,
   })
 }
 

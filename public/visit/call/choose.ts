@@ -9,7 +9,7 @@ import { replaceableOn } from '../held/jobs.ts'
 import { loadList } from '../list/load.ts'
 import type { Account } from '../state.ts'
 import { mergeSavedVisits, type Merged } from './merge.ts'
-import { openCalls, type OpenCall } from './read.ts'
+import { findOpenCalls, type OpenCall } from './read.ts'
 
 /** How many lines a call has; null if that could not be read. */
 async function lineCountOf({ visit, held }: OpenCall): Promise<number | null> {
@@ -126,7 +126,7 @@ export async function choose(
   { fromHistory, startsNew, visit, resumes }: OpenOptions,
 ): Promise<Chosen | null> {
   // `copiedAt`: when the device's copy was made, if the calls come from it. `isLive`: the server has answered. `refused`: why it listed no calls.
-  const { calls, copiedAt, isLive, refused } = await openCalls(account.id)
+  const { calls, copiedAt, isLive, refused } = await findOpenCalls(account.id)
   if (startsNew) {
     const typed = !fromHistory && draftOf(account.id)
     if (typed && !(await mayLoseDraft(typed, 'Start new', account))) return null

@@ -100,7 +100,7 @@ export async function clearPaper(toClear: Doc[]): Promise<{ gone: string[]; kept
 
 const table = () => client.from('rn_invoices')
 /** Follows the name of a document that could not be deleted or voided, because somebody has signed it for instance. */
-const changedMeanwhile = ' — it moved on before this ran'
+const changedMeanwhileWords = ' — it moved on before this ran'
 
 /** Answers why the draft could not be deleted, in words that follow the document's name; null when it is gone. */
 async function deleteDraft({ id }: Doc): Promise<string | null> {
@@ -114,7 +114,7 @@ async function deleteDraft({ id }: Doc): Promise<string | null> {
     .is('delivered_at', null)
     .select('id')
   const why = await deleteRefusal(answer, 1, () => table().select('id').eq('id', id))
-  return why && (answer.error ? `: ${why}` : changedMeanwhile)
+  return why && (answer.error ? `: ${why}` : changedMeanwhileWords)
 }
 
 /** Voids a document that isn't a draft any more. Answers why that failed, in words that follow the document's name; null when it is void. */
@@ -128,5 +128,5 @@ async function voidPaper({ id }: Doc): Promise<string | null> {
     .is('delivered_at', null)
     .select('id')
   const answer = await confirmChange(sent, () => table().select('id').eq('id', id).eq('status', 'void'))
-  return answer.error ? `: ${refusal(answer)}` : answer.data?.length ? null : changedMeanwhile
+  return answer.error ? `: ${refusal(answer)}` : answer.data?.length ? null : changedMeanwhileWords
 }

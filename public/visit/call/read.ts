@@ -72,7 +72,7 @@ function isTypedOn(visit: OpenCall['visit']): boolean {
 }
 
 /** Finds a store's open calls: those on the server, and those that are held on this device. */
-export async function openCalls(account: string): Promise<OpenCalls> {
+export async function findOpenCalls(account: string): Promise<OpenCalls> {
   const [answer] = await Promise.all([askOpenVisits(account), loadHeld()])
   // The store's open calls, by their ids.
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))

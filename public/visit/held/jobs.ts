@@ -230,7 +230,7 @@ export const whetherSent = (visit: string): string =>
     : 'They were never sent, so this cannot be undone.'
 
 /** Names the signatures and the money that are lost when held documents are discarded: nobody could bring them back. */
-export function signedAndPaid({ payload: { docs = [] } }: HeldDocuments): string {
+export function signedAndPaidWords({ payload: { docs = [] } }: HeldDocuments): string {
   const signed = docs.filter(({ ink }) => ink).length
   const paid = docs.reduce((sum, { payment }) => sum + Number(payment?.amount ?? 0), 0)
   return signed
@@ -243,14 +243,14 @@ async function confirmDiscard(job: Job): Promise<boolean> {
   const { account, visit_date } = job.label
   if (!isCount(job)) {
     return rnConfirm(
-      `Discard the ${jobSize(job)} held for ${account} on ${visit_date}?\n\n${signedAndPaid(job)}${whetherSent(job.payload.visitId)} The count stays.`,
+      `Discard the ${jobSize(job)} held for ${account} on ${visit_date}?\n\n${signedAndPaidWords(job)}${whetherSent(job.payload.visitId)} The count stays.`,
     )
   }
   const paper = heldInvoiceFor(job.payload.head.id)
   if (
     paper &&
     !(await rnConfirm(
-      `This count has documents held with it. Discarding the count discards them too.${signedAndPaid(paper) && `\n\n${signedAndPaid(paper)}`}`,
+      `This count has documents held with it. Discarding the count discards them too.${signedAndPaidWords(paper) && `\n\n${signedAndPaidWords(paper)}`}`,
       { danger: true },
     ))
   )

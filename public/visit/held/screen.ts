@@ -24,7 +24,7 @@ import {
   heldVisitJob,
   loadHeld,
   sendHeld,
-  signedAndPaid,
+  signedAndPaidWords,
   whetherSent,
 } from './jobs.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
@@ -117,28 +117,28 @@ function renderHeldDocs(): void {
   void changed('work')
 }
 
-const notStored = 'This device could not keep that. Do not close this page.'
-const discardedElsewhere = 'Another tab has discarded these documents. Go back to the count to make new ones.'
+const notStoredWords = 'This device could not keep that. Do not close this page.'
+const discardedElsewhereWords = 'Another tab has discarded these documents. Go back to the count to make new ones.'
 
 /**
  * Changes a held document, or answers why that failed. After a failure the screen still shows what the device holds. If another tab has sent the
  * documents already, they are held once more: what is signed here then lands on the document that the server has.
  */
-export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<string | undefined> {
-  if (!HELD_JOB) return notStored
+export async function changeHeldDoc(i: number, change: Partial<HeldDocument>): Promise<string | undefined> {
+  if (!HELD_JOB) return notStoredWords
   // The documents as the device holds them now; undefined if it doesn't any more.
   const onDevice = (await rnOutbox.correctDates()).find((job): job is HeldDocuments => job.id === HELD_JOB!.id)
   if (!onDevice) {
     const { visitId } = HELD_JOB.payload
     await loadHeld()
     // Another tab has discarded the documents, and may have made new ones.
-    if (isDiscarded || heldInvoiceFor(visitId)) return discardedElsewhere
+    if (isDiscarded || heldInvoiceFor(visitId)) return discardedElsewhereWords
     rnUnansweredPaper.note(visitId)
   }
   const stored = onDevice ?? HELD_JOB
   const docs = stored.payload.docs?.map((doc, at) => (at === i ? { ...doc, ...change } : doc))
   const kept = await rnOutbox.update({ ...stored, payload: { ...stored.payload, docs } })
-  if (kept?.kind !== 'invoice') return notStored
+  if (kept?.kind !== 'invoice') return notStoredWords
   HELD_JOB = kept
   renderHeldDocs()
   return undefined
@@ -169,7 +169,7 @@ export async function openHeldDocs(words = ''): Promise<void> {
 /** Says why the documents have left this device. */
 const whyGone = () =>
   isDiscarded
-    ? discardedElsewhere
+    ? discardedElsewhereWords
     : 'These documents were sent from another tab. To clear a signature or void a document, go to the Invoices tab.'
 /** Whether the documents have left this device: they were sent or discarded. */
 const isGone = async () => !(await rnOutbox.get(HELD_JOB!.id))
@@ -181,7 +181,7 @@ async function clear(i: number): Promise<void> {
   const { ink, payment, cleared = [] } = heldDoc(i)!
   // If an answer was lost, the server may have the signature and the payment already. It finds them by these ids.
   const clearedIds = { ink_id: ink?.ink_id, payment_id: payment?.id }
-  const why = await changeHeld(i, { ink: null, payment: null, cleared: [...cleared, clearedIds] })
+  const why = await changeHeldDoc(i, { ink: null, payment: null, cleared: [...cleared, clearedIds] })
   if (why) tell('heldDocMsg', why)
 }
 
@@ -197,7 +197,7 @@ async function submit(i: number): Promise<void> {
     ].join('\n\n'),
   )
   if (!isAgreed) return
-  const why = await changeHeld(i, {
+  const why = await changeHeldDoc(i, {
     submit: {
       status: 'signed',
       delivered_at: new Date(rnTrueNow()).toISOString(),
@@ -237,7 +237,7 @@ async function discard(): Promise<void> {
     !job ||
     !(await rnConfirm(
       'Discard the documents held for this call?\n\n' +
-        `${signedAndPaid(job)}${whetherSent(job.payload.visitId)} The count stays, and the order can be changed again.`,
+        `${signedAndPaidWords(job)}${whetherSent(job.payload.visitId)} The count stays, and the order can be changed again.`,
     ))
   )
     return

@@ -27,7 +27,7 @@ import {
 import { $, draw } from '../../theme/index.ts'
 import { isThrowCall, page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
-import { changeHeld, heldDoc, heldPay, waitingFor } from './screen.ts'
+import { changeHeldDoc, heldDoc, heldPay, waitingFor } from './screen.ts'
 
 /** What the rep is told about lines that have no price yet. */
 const LATER =
@@ -124,7 +124,7 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   // after a count.
   const signed_at = new Date(rnTrueNow()).toISOString()
   const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: signPad.signer(), paid_by }
-  const why = await changeHeld(HS_DOC, { ink, payment })
+  const why = await changeHeldDoc(HS_DOC, { ink, payment })
   if (why) return tell('hsMsg', why)
   closeModal('mHeldSign')
   tell(

@@ -165,7 +165,7 @@ export function unbilledUnits(line: Line): number {
  * How many ordered units of a part the paper that is being made can't bill, because somebody else hands them over. For a delivery (`forDelivery`)
  * that is the rep, with what is on the van; for the rep's own paper it is the driver, with what is in the warehouse.
  */
-export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
+export function unitsHandedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
   const lines = page.LINES.filter(line => keyOf(line.part_no) === keyOf(part_no) && (line.ordered ?? 0) > 0)
   // The units that any paper could bill, and those that the paper being made can bill.
   const [allUnits, ownUnits] = [undefined, forDelivery].map(by =>
@@ -179,7 +179,7 @@ export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDeliver
 
 /** Whether a line can go on a document. A special order that the rep hands over from the van can't go on a delivery. */
 const canTake = (doc: Paper, line: Line): boolean =>
-  canBill(doc, line) && !(doc.ordered_at && isSpecial(line) && handedOverByOther(line, true))
+  canBill(doc, line) && !(doc.ordered_at && isSpecial(line) && unitsHandedOverByOther(line, true))
 
 /**
  * What the next press on Invoice, or on Submit for delivery (`forDelivery`), makes new documents for (`billed`), and what it requests from the

@@ -9,7 +9,7 @@ import { orderSnap } from '../held/order.ts'
 import { openHeldDocs } from '../held/screen.ts'
 import { quantityProblem, type PaperInputs, type Settings } from '../paper/build.ts'
 import { isIndependent, paperInputs } from '../paper/inputs.ts'
-import { docNamed, handedOverByOther } from '../paper/status.ts'
+import { docNamed, unitsHandedOverByOther } from '../paper/status.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { isAwaited } from '../requests/arrivals.ts'
 import { persist } from '../save/persist.ts'
@@ -84,7 +84,8 @@ interface PaperSource {
 }
 
 /** Whether a line orders a part that no van carries, and neither the van nor the warehouse has enough of it: requesting the rest needs signal. */
-const needsRequest = (line: Line): boolean => isAwaited(line, false) && handedOverByOther(line, false) < line.ordered!
+const needsRequest = (line: Line): boolean =>
+  isAwaited(line, false) && unitsHandedOverByOther(line, false) < line.ordered!
 
 /**
  * Checks the order, asks the rep about parts that the van lacks, and reads what the paper is made from. `ordered`: the lines with a quantity, also

@@ -6,7 +6,7 @@ import { keyOf } from '../catalogue.ts'
 import { quantityProblem, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
-import { handedOverByOther, toRaise, unbilledUnits } from '../paper/status.ts'
+import { toRaise, unbilledUnits, unitsHandedOverByOther } from '../paper/status.ts'
 import { paperNoteOf } from '../paper/save-note.ts'
 import { isAwaited } from '../requests/arrivals.ts'
 import { loadRequests } from '../requests/load.ts'
@@ -198,7 +198,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (stopped || !raised) throw stopped ?? alreadyTold()
   if (isAllLost) return allLostOutcome(lost)
   // Special orders that nobody can hand over in full yet.
-  const unbilled = awaited.filter(line => handedOverByOther(line, forDelivery) < unbilledUnits(line))
+  const unbilled = awaited.filter(line => unitsHandedOverByOther(line, forDelivery) < unbilledUnits(line))
   // What the rep is told about the call's special orders.
   const note =
     requestNote(

@@ -3,7 +3,7 @@ import type { Insert, Raised } from '../../data/index.ts'
 import { rnCanonRow, tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
 import type { PaperInputs } from '../paper/build.ts'
-import { handedOverByOther, type Owed } from '../paper/status.ts'
+import { unitsHandedOverByOther, type Owed } from '../paper/status.ts'
 import { requestStatusWords } from '../requests/words.ts'
 import { distributorOf, page, type Line, type Visit } from '../state.ts'
 
@@ -30,7 +30,7 @@ export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInput
  */
 const handedByOther = (lines: Line[], forDelivery: boolean): string[] =>
   lines
-    .map(line => ({ line, qty: handedOverByOther(line, forDelivery) }))
+    .map(line => ({ line, qty: unitsHandedOverByOther(line, forDelivery) }))
     .filter(({ qty }) => qty > 0)
     .map(({ line, qty }) => `${tidy(qty)} × ${line.part_no}`)
 

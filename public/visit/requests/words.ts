@@ -3,7 +3,7 @@ import { RN_REQ_WORDS, rnIsAdmin, tidy, usDayAt } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { page, type Line } from '../state.ts'
-import { toRequest } from '../summary/order.ts'
+import { unitsToRequest } from '../summary/order.ts'
 import { arrivedFor, awayFor, isTurnDownApproved } from './arrivals.ts'
 
 export const requestStatusWords = (status: string) => RN_REQ_WORDS[status] ?? status
@@ -26,7 +26,7 @@ export function reqLine(line: Line): Markup {
   }
   const away = awayFor(line)
   const isOnItsWay = away && (page.READONLY || !isTurnDownApproved(away))
-  const qty = toRequest(line)
+  const qty = unitsToRequest(line)
   if (isOnItsWay || page.VISIT?.source === 'import' || !qty) return html``
   return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${tidy(
     qty,

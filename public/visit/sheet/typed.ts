@@ -111,7 +111,7 @@ export function wireTyped(): void {
     redrawRow(i)
     totals()
   })
-  const onDone = (box: HTMLInputElement) => {
+  const onBoxDone = (box: HTMLInputElement) => {
     const { i, line } = lineAt(box)
     if (!line || box.dataset.box !== 'order') return
     const note = roundOrder(line)
@@ -121,7 +121,7 @@ export function wireTyped(): void {
     redrawRow(i)
     totals()
   }
-  wireGridKeys(rows, { boxes: '[data-box]', across: true, onDone })
+  wireGridKeys(rows, { boxes: '[data-box]', across: true, onBoxDone })
   rows.addEventListener('click', ({ target }) => {
     if ((target as Element).closest('[data-drop]')) drop(lineAt(target).i)
   })

@@ -9,14 +9,14 @@ import { arrivedFor, awayFor, whoHandsOver } from '../requests/arrivals.ts'
 import { isDriven, page, type Line } from '../state.ts'
 
 /** What the van holds of a part now; undefined if nobody has counted it there. */
-function onVan(part_no: string): number | undefined {
+function unitsOnVan(part_no: string): number | undefined {
   const onHand = page.AVAIL.get(keyOf(part_no))
   return onHand === undefined ? undefined : onHand - soldHere(keyOf(part_no), page.VISIT?.id ?? null)
 }
 
 /** How many units the van lacks to serve these lines, which are all of one part. */
 function unitsLacking(lines: Owed[]): number {
-  const onHand = lines[0] && onVan(lines[0].line.part_no)
+  const onHand = lines[0] && unitsOnVan(lines[0].line.part_no)
   return onHand === undefined ? 0 : Math.max(0, lines.reduce((sum, { qty }) => sum + qty, 0) - onHand)
 }
 
@@ -93,7 +93,7 @@ export function availLine(line: Line): Markup {
       html`<span class="gold">special order — ${page.REQS_ERROR ? 'could not check whether it has arrived' : 'not on the van'}</span>`
     )
   if (!page.AVAIL.size) return html`${arrival}`
-  const onHand = onVan(line.part_no)
+  const onHand = unitsOnVan(line.part_no)
   if (onHand === undefined) return html`<i>not counted</i> ${arrival}`
   const short = shortBy(line)
   return html`van ${tidy(onHand)}${short > 0 && html`<span class="gold"> — short ${tidy(short)}</span>`} ${arrival}`

@@ -7,7 +7,7 @@ import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { renderSummary } from './draw.ts'
 import { backToSheet } from './open.ts'
-import { toRequest } from './order.ts'
+import { unitsToRequest } from './order.ts'
 
 /** Reads the special orders again, and draws the summary. */
 async function redraw(): Promise<void> {
@@ -19,7 +19,7 @@ async function redraw(): Promise<void> {
 export async function raiseRequest(line: Line): Promise<void> {
   const [visit, account] = [page.VISIT!, page.ACCOUNT!]
   const { part_no } = line
-  const qty = toRequest(line)
+  const qty = unitsToRequest(line)
   if (!qty) return
   if (!page.READONLY) {
     if (!boxOf('visitDate').value) {

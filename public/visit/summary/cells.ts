@@ -9,7 +9,7 @@ import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
-import { toBill } from './order.ts'
+import { unitsToBill } from './order.ts'
 
 /** Whether a line can't be changed on the summary. */
 const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line) || isOnPaper(line)
@@ -19,7 +19,7 @@ const caseSizeOf = (line: Line): number | null => (isThrowCall() ? null : caseOf
 
 /** For instance "2 of 12/case". */
 export const casesCell = (line: Line): string => {
-  const [qty, size] = [toBill(line), caseSizeOf(line)]
+  const [qty, size] = [unitsToBill(line), caseSizeOf(line)]
   return size && qty > 0 ? `${tidyCount(qty / size)} of ${size}/case` : '—'
 }
 
@@ -56,8 +56,8 @@ function eachCell(line: Line): Markup {
 export function totCell(line: Line): Markup {
   const each = eachOf(line)
   if (each === null) return html`<span class="muted">—</span>`
-  const total = usd(each * toBill(line))
-  return toBill(line) < 0 ? html`<span class="gold">${total}</span>` : html`${total}`
+  const total = usd(each * unitsToBill(line))
+  return unitsToBill(line) < 0 ? html`<span class="gold">${total}</span>` : html`${total}`
 }
 
 /** Says of a line whose goods come back that it goes on the credit memo. */
@@ -83,7 +83,7 @@ export const sumRow = (
     <small class="paper" data-paper="${i}"></small></td>
   <td class="n muted">${tidyCount(line.par_at_visit) || '—'}</td>
   <td class="n">${line.counted === null ? html`<i class="muted">not counted</i>` : tidyCount(line.counted)}</td>
-  <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered && toBill(line)}"
+  <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered && unitsToBill(line)}"
     title="${orderTitle(line)}" aria-label="Order of ${line.part_no}"${isFixed(line) && html` disabled`}></td>
   <td class="cases muted below">${casesCell(line)}</td>
   <td class="below"><div class="chips">${sumChips(line)}</div></td>

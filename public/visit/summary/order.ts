@@ -10,10 +10,10 @@ const owedFor = (line: Line): Owed[] => owedOf(page.LINES, paperForSaves()).filt
 const unitsOf = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty, 0)
 
 /** How many units of a line the summary lists: what is ordered, less what is on paper that the rep can't change any more. */
-export const toBill = (line: Line): number => (isFixed(line) ? unitsOf(owedFor(line)) : (line.ordered ?? 0))
+export const unitsToBill = (line: Line): number => (isFixed(line) ? unitsOf(owedFor(line)) : (line.ordered ?? 0))
 
 /** How many units of a line are still to be requested as a special order. */
-export const toRequest = (line: Line): number => unitsOf(owedFor(line).filter(one => one.isToRequest))
+export const unitsToRequest = (line: Line): number => unitsOf(owedFor(line).filter(one => one.isToRequest))
 
 /**
  * The lines of the summary. `ordered`: without units on paper that the rep can't change any more. `due`: also without special orders that haven't
@@ -21,7 +21,7 @@ export const toRequest = (line: Line): number => unitsOf(owedFor(line).filter(on
  */
 export const sumLines = (): (Line & { due: number })[] =>
   page.SUM.map(i => page.LINES[i]!).map(line => {
-    const ordered = toBill(line)
+    const ordered = unitsToBill(line)
     return { ...line, ordered, due: isSpecial(line) ? unitsOf(owedFor(line).filter(one => !one.isToRequest)) : ordered }
   })
 
@@ -32,7 +32,7 @@ export const sumLines = (): (Line & { due: number })[] =>
 export function sortOrder(): number {
   const ordered = [...page.LINES.keys()].filter(i => page.LINES[i]!.ordered)
   assign(page, {
-    SUM: ordered.filter(i => toBill(page.LINES[i]!)),
+    SUM: ordered.filter(i => unitsToBill(page.LINES[i]!)),
     PAPERLINES: ordered.filter(i => isFixed(page.LINES[i]!)),
   })
   return ordered.length

@@ -30,7 +30,7 @@ export function setSumOrder(i: number, qty: number): void {
 }
 
 /** Runs when the rep leaves the box of the line `page.LINES[i]`. */
-function onDone(i: number, box: HTMLInputElement): void {
+function onBoxDone(i: number, box: HTMLInputElement): void {
   const line = page.LINES[i]!
   if (line.ordered === 0) return dropSumRow(i)
   const typed = line.ordered
@@ -47,7 +47,7 @@ export function wireSummaryRows(): void {
   const rows = $('sumRows')
   const lineIndex = (target: EventTarget | null) =>
     Number((target as Element).closest<HTMLElement>('[data-line]')?.dataset.line)
-  wireGridKeys(rows, { onDone: box => onDone(lineIndex(box), box) })
+  wireGridKeys(rows, { onBoxDone: box => onBoxDone(lineIndex(box), box) })
   rows.addEventListener('input', ({ target }) => {
     const i = lineIndex(target)
     assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true, arrivedFill: 0 })

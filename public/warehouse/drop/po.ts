@@ -4,7 +4,7 @@ import { page, whenChanged } from '../state.ts'
 import { noteSaved, say } from './open.ts'
 
 /** The delivery for which the box of the purchase order number was drawn, and the number that is on file for it. */
-let boxFor = { id: '', po: '' }
+let drawnPo = { id: '', po: '' }
 
 /** Purchase order numbers that were typed and not saved yet, by delivery. They are kept while another delivery is open. */
 const TYPED = new Map<string, string>()
@@ -13,27 +13,27 @@ function drawPo(): void {
   const delivery = page.DROP
   if (!delivery) return
   const [box, typed] = [boxOf('dropPo'), typedIn('dropPo')]
-  if (typed === boxFor.po) TYPED.delete(boxFor.id)
-  else TYPED.set(boxFor.id, typed)
+  if (typed === drawnPo.po) TYPED.delete(drawnPo.id)
+  else TYPED.set(drawnPo.id, typed)
   // Whether the box holds something unsaved for this delivery.
-  const isInUse = boxFor.id === delivery.id && TYPED.has(delivery.id)
-  boxFor = { id: delivery.id, po: delivery.customer_po ?? '' }
+  const isInUse = drawnPo.id === delivery.id && TYPED.has(delivery.id)
+  drawnPo = { id: delivery.id, po: delivery.customer_po ?? '' }
   box.disabled = delivery.status === 'signed' || !page.CAN.deliver
   if (box.disabled) TYPED.delete(delivery.id)
-  if (box.disabled || !isInUse) box.value = TYPED.get(delivery.id) ?? boxFor.po
+  if (box.disabled || !isInUse) box.value = TYPED.get(delivery.id) ?? drawnPo.po
 }
 
 /** Saves the purchase order number of a delivery, if it isn't on file yet. Answers whether it is on file now. */
 async function write(id: string, po: string): Promise<boolean> {
-  if (boxFor.id === id && po === boxFor.po && !isPoUnsure(id, DELIVERY)) return true
+  if (drawnPo.id === id && po === drawnPo.po && !isPoUnsure(id, DELIVERY)) return true
   say(id, '')
-  const why = await writePo(id, po || null, (boxFor.id === id ? boxFor.po : page.DROP?.customer_po) || null, DELIVERY)
+  const why = await writePo(id, po || null, (drawnPo.id === id ? drawnPo.po : page.DROP?.customer_po) || null, DELIVERY)
   if (why) {
     say(id, `PO not saved: ${why}`)
     return false
   }
   if (TYPED.get(id) === po) TYPED.delete(id)
-  if (boxFor.id === id) boxFor.po = po
+  if (drawnPo.id === id) drawnPo.po = po
   await noteSaved(id, { customer_po: po || null })
   return true
 }

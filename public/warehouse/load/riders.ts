@@ -116,9 +116,9 @@ export function renderLoadRiders(): void {
 }
 
 /** The id of the load whose deliveries could not all be marked as pulled; null if there is none. Its button “Mark pulled” stays, to try again. */
-let notAllPulled: string | null = null
+let partlyPulledLoad: string | null = null
 /** Whether some of a load's deliveries could not be marked as pulled. */
-export const hasRidersLeft = (load: string): boolean => notAllPulled === load
+export const hasRidersLeft = (load: string): boolean => partlyPulledLoad === load
 
 /** Reads again which deliveries go out with the load on the screen, and draws them. */
 export async function readRiders(load: string): Promise<void> {
@@ -140,8 +140,8 @@ const linesAsText = (lines: RidingLine[]) => JSON.stringify(pulledColumns(lines,
  */
 export async function pullRiders(load: string): Promise<{ words: string; isAll: boolean }> {
   if (page.RIDERS_UNREAD) await readRiders(load)
-  notAllPulled = page.RIDERS_UNREAD ? load : null
-  if (notAllPulled)
+  partlyPulledLoad = page.RIDERS_UNREAD ? load : null
+  if (partlyPulledLoad)
     return {
       words: ` The deliveries riding along could not be read, so they are not marked pulled: ${page.RIDERS_UNREAD}`,
       isAll: false,
@@ -177,7 +177,7 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   const isChanged = stillToPull.some(
     ({ id, lines }) => linesAsText(lines) !== linesAsText(toPull.find(one => one.id === id)!.lines),
   )
-  if (error || isChanged) notAllPulled = load
+  if (error || isChanged) partlyPulledLoad = load
   const why =
     error?.message ??
     (isChanged ? CHANGED_WORDS : 'the rest could not be; your role may not record a pull on a delivery.')

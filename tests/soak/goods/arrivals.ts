@@ -2,7 +2,7 @@
 import { count } from './count.ts'
 import { deliver } from './deliveries.ts'
 import { askForLoad, findLoads } from './loads.ts'
-import { begin, finish, has, parts, type Goods, type Play, type Store } from './play.ts'
+import { begin, finish, parts, unitsAt, type Goods, type Play, type Store } from './play.ts'
 import { sell } from './sales.ts'
 import { receive } from './supply.ts'
 import { transfer } from './transfers.ts'
@@ -13,7 +13,7 @@ import { transfer } from './transfers.ts'
 export async function bringAll(play: Play): Promise<void> {
   const { backend, distributor_id, warehouse, vans, stores, specials } = play
   for (const part of parts) {
-    const lacks = Math.max(0, 90 - has(warehouse, part))
+    const lacks = Math.max(0, 90 - unitsAt(warehouse, part))
     if (lacks) await receive(play, { [part]: lacks })
   }
   for (const van of vans) await askForLoad(play, van, Object.fromEntries(parts.map(part => [part, 20])))
@@ -60,7 +60,7 @@ async function bring(play: Play, store: Store, { part_no, van_id, qty }: Arrived
   else if (!van) await askForLoad(play, store.van, {})
   else if (van === store.van) begin(play, 'at last a sale', await sell(play, { store, goods }))
   // Less was loaded than had arrived.
-  else if (has(van, part_no) < qty) await askForLoad(play, van, { [part_no]: 20 })
+  else if (unitsAt(van, part_no) < qty) await askForLoad(play, van, { [part_no]: 20 })
   else {
     const sent = await transfer(play, van, store.van, goods)
     if (sent) begin(play, 'at last a transfer', sent)

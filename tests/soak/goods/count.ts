@@ -1,7 +1,7 @@
 // Counting a place, and comparing the books of all places with their shelves.
 import { randomUUID } from 'node:crypto'
 import type { Row } from '../../backend/make.ts'
-import { has, partOf, parts, send, spellingsOf, type Goods, type Place, type Play } from './play.ts'
+import { partOf, parts, send, spellingsOf, unitsAt, type Goods, type Place, type Play } from './play.ts'
 
 /** What the books of a place say. */
 async function booksOf({ backend }: Play, { id }: Place): Promise<Goods> {
@@ -23,7 +23,7 @@ export async function count(play: Play, place: Place): Promise<string> {
     const rows = data!.filter(row => spellingsOf(part_no).includes(row.part_no))
     return {
       part_no,
-      counted: has(place, part_no),
+      counted: unitsAt(place, part_no),
       seen: Object.fromEntries(rows.map(row => [row.part_no, row.on_hand])),
     }
   })
@@ -34,10 +34,10 @@ export async function count(play: Play, place: Place): Promise<string> {
   const books = await booksOf(play, place)
   for (const part of counted) {
     place.uncounted.delete(part)
-    if (books[part] !== has(place, part))
-      throw new Error(`${part} was counted as ${has(place, part)}, and ${books[part]} are on file.`)
+    if (books[part] !== unitsAt(place, part))
+      throw new Error(`${part} was counted as ${unitsAt(place, part)}, and ${books[part]} are on file.`)
   }
-  return `${counted.map(part => `${part} ${has(place, part)}`).join(', ')} at ${place.name}`
+  return `${counted.map(part => `${part} ${unitsAt(place, part)}`).join(', ')} at ${place.name}`
 }
 
 /** Throws where the books say otherwise than the shelf, and nothing pending explains it. */
@@ -47,8 +47,8 @@ export async function compare(play: Play): Promise<void> {
     const isPending = (part: string) =>
       play.pending.some(({ goods, places }) => places.includes(place) && part in goods)
     for (const part of parts)
-      if (!place.uncounted.has(part) && !isPending(part) && (books[part] ?? 0) !== has(place, part))
-        throw new Error(`${place.name} has ${has(place, part)} of ${part}, and ${books[part] ?? 0} are on file.`)
+      if (!place.uncounted.has(part) && !isPending(part) && (books[part] ?? 0) !== unitsAt(place, part))
+        throw new Error(`${place.name} has ${unitsAt(place, part)} of ${part}, and ${books[part] ?? 0} are on file.`)
   }
   if (play.hasWarehouse) await compareFree(play)
 }
@@ -80,7 +80,7 @@ async function compareFree({ backend, distributor_id, warehouse }: Play): Promis
     [distributor_id, warehouse.id],
   )
   for (const { part_no, qty, waits } of free) {
-    const lie = has(warehouse, part_no)
+    const lie = unitsAt(warehouse, part_no)
     if (!warehouse.uncounted.has(part_no) && qty !== lie - waits)
       throw new Error(`${lie} of ${part_no} lie in the warehouse, ${waits} for stores, and ${qty} are free.`)
   }

@@ -4,12 +4,12 @@ import type { Row } from '../../backend/make.ts'
 import { aCall, changeDocument, forOneDocument, signFor, type Call } from './calls.ts'
 import {
   begin,
-  has,
   now,
   put,
   send,
   someGoods,
   take,
+  unitsAt,
   type Goods,
   type Pending,
   type Play,
@@ -41,7 +41,7 @@ export async function deliver(
   store = play.oneOf(play.stores),
   goods = forOneDocument(
     play,
-    someGoods(play, part => Math.min(5, has(play.warehouse, part))),
+    someGoods(play, part => Math.min(5, unitsAt(play.warehouse, part))),
   ),
   before?: Call,
 ): Promise<Pending | undefined> {
@@ -132,7 +132,7 @@ async function pull(play: Play, delivery: Delivery): Promise<Pending | void> {
   const { warehouse, keeper } = play
   const pulled = { ...delivery.goods }
   delivery.pulled = pulled
-  if (Object.entries(pulled).some(([part, qty]) => has(warehouse, part) < qty)) {
+  if (Object.entries(pulled).some(([part, qty]) => unitsAt(warehouse, part) < qty)) {
     await makeVoid(delivery)
     return
   }

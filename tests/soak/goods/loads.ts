@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto'
 import type { Login } from '../../backend/kit.ts'
 import type { Row } from '../../backend/make.ts'
 import {
-  has,
   inWords,
   now,
   parts,
@@ -11,6 +10,7 @@ import {
   send,
   stockLines,
   take,
+  unitsAt,
   type Goods,
   type Pending,
   type Place,
@@ -67,7 +67,7 @@ async function pull(play: Play, load: Load): Promise<Pending | void> {
   // A load is empty when stores have turned down all special orders on it.
   if (!lines.length) return
   for (const { id, part_no, qty_requested } of lines) {
-    const qty = Math.min(play.chance(0.2) ? 1 : qty_requested, has(warehouse, part_no))
+    const qty = Math.min(play.chance(0.2) ? 1 : qty_requested, unitsAt(warehouse, part_no))
     await linesOf(play).update({ qty_received: qty }).eq('id', id).throwOnError()
     fetch(play, load, part_no, qty)
   }
@@ -85,7 +85,7 @@ async function pull(play: Play, load: Load): Promise<Pending | void> {
 async function add(play: Play, load: Load): Promise<Pending> {
   const { keeper, warehouse } = play
   const part = play.oneOf(parts)
-  if (has(warehouse, part) < 2) return load
+  if (unitsAt(warehouse, part) < 2) return load
   const more = { stock_doc_id: load.id, qty_received: 2, added_at: now(), pulled_at: now(), pulled_by: keeper.id }
   await linesOf(play)
     .insert(stockLines(play, { [part]: 2 }, more))

@@ -80,13 +80,13 @@ export interface Play extends Luck {
 export const now = () => new Date().toISOString()
 export const today = () => now().slice(0, 10)
 
-export const has = ({ shelf }: Place, part: string) => shelf.get(part) ?? 0
+export const unitsAt = ({ shelf }: Place, part: string) => shelf.get(part) ?? 0
 
 export function put(place: Place, goods: Goods): void {
-  for (const [part, qty] of Object.entries(goods)) place.shelf.set(part, has(place, part) + qty)
+  for (const [part, qty] of Object.entries(goods)) place.shelf.set(part, unitsAt(place, part) + qty)
 }
 export function take(place: Place, goods: Goods): void {
-  for (const [part, qty] of Object.entries(goods)) place.shelf.set(part, has(place, part) - qty)
+  for (const [part, qty] of Object.entries(goods)) place.shelf.set(part, unitsAt(place, part) - qty)
 }
 
 /** About half of the parts, and of each a number up to `most`. */

@@ -4,12 +4,12 @@ import type { Row } from '../../backend/make.ts'
 import { aCall, changeDocument, forOneDocument, handover, signFor, type Call } from './calls.ts'
 import {
   begin,
-  has,
   now,
   put,
   send,
   someGoods,
   take,
+  unitsAt,
   type Goods,
   type Pending,
   type Play,
@@ -43,7 +43,7 @@ export async function sell(
     store = play.oneOf(play.stores),
     goods = forOneDocument(
       play,
-      someGoods(play, part => Math.min(5, has(store.van, part))),
+      someGoods(play, part => Math.min(5, unitsAt(store.van, part))),
     ),
     before,
     isCarried = false,

@@ -2,14 +2,14 @@
 import { randomUUID } from 'node:crypto'
 import type { Login } from '../../backend/kit.ts'
 import type { Row } from '../../backend/make.ts'
-import { has, put, send, someGoods, take, today, type Pending, type Play } from './play.ts'
+import { put, send, someGoods, take, today, unitsAt, type Pending, type Play } from './play.ts'
 
 /** Answers undefined where nothing is sent. */
 export async function transfer(
   play: Play,
   from = play.oneOf(play.vans),
   to = play.vans.find(van => van !== from)!,
-  goods = someGoods(play, part => Math.min(4, has(from, part))),
+  goods = someGoods(play, part => Math.min(4, unitsAt(from, part))),
 ): Promise<Pending | undefined> {
   if (!Object.keys(goods).length) return
   const id = randomUUID()

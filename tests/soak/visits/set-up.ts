@@ -2,7 +2,7 @@
 import { aRow } from '../../backend/make.ts'
 import type { Frame } from '../../pages/frame.ts'
 import { aRound } from '../../pages/held.ts'
-import { keepsCopy } from '../../pages/kit.ts'
+import { waitForCopy } from '../../pages/kit.ts'
 import { dice, luckBy } from '../dice.ts'
 import { hurry, pace } from '../hands.ts'
 import { weatherOn } from '../weather.ts'
@@ -66,7 +66,7 @@ function someDevices({ device: aDevice }: Frame, who: Play['round']['rep']): Pro
       await hurry(on, now)
       const first = await on.newPage()
       await first.goto('install.html')
-      await keepsCopy(first, pace)
+      await waitForCopy(first, pace)
       await first.close()
       return { name, on, drafts: new Map() }
     }),

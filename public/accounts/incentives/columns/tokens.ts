@@ -111,7 +111,7 @@ async function setTokenValue(column: Column, value: number): Promise<{ said: str
 
 /** Tokens whose value is uncertain because a save got no answer: every value that was seen or typed here, by the column's id. */
 const uncertainValues = new Map<string, number[]>()
-const NOT_READ =
+const UNREAD_WORDS =
   'This may have changed in the meantime, and could not be read. Press Done again when you are back in signal.'
 
 /** Saves or requests what was typed. Returns why that failed, or null. `valueWhenOpened`: what the box held when the form was opened. */
@@ -123,7 +123,7 @@ export async function saveToken(column: Column, typed: number | null, valueWhenO
   const uncertain = uncertainValues.get(id)
   // The box still holds what the form was opened with, and somebody else has changed the value since. Their value stays.
   if (!uncertain && value === valueWhenOpened && valueWhenOpened !== requestedOrPresentValue(column)) return null
-  if (uncertain && !(await refreshTokens(column))) return NOT_READ
+  if (uncertain && !(await refreshTokens(column))) return UNREAD_WORDS
   const columnNow = columnWith(id) ?? column
   // The value in force, and the requested one. Without a request they are the same.
   const valuesNow = [toCents(Number(columnNow.rate)), requestedOrPresentValue(columnNow)]
@@ -137,7 +137,7 @@ export async function saveToken(column: Column, typed: number | null, valueWhenO
   if (!outcome) return null
   if ('why' in outcome) {
     if (outcome.why && outcome.why !== REQUEST_CHANGED) return outcome.why
-    if (!(await refreshTokens(column))) return NOT_READ
+    if (!(await refreshTokens(column))) return UNREAD_WORDS
     uncertainValues.delete(id)
     return outcome.why || changedMeanwhileWords(columnWith(id) ?? column)
   }

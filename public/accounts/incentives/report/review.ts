@@ -1,7 +1,7 @@
 // The review of a commission report: what it says, and what filling the grid from it would do. Nothing fills the grid before somebody has seen it.
 import { money, sum, tidy } from '../../../session/index.ts'
 import { $, counted, html, redraw as drawChanges, type Markup } from '../../../theme/index.ts'
-import { bodyKind, spiff } from '../state.ts'
+import { cardContent, spiff } from '../state.ts'
 import { fillGrid } from './fill.ts'
 import type { ReportPayee, ReportPayees, ReportSection } from './plan.ts'
 import type { Report, SoldLine, SubtotalCheck } from './read.ts'
@@ -112,7 +112,7 @@ function reviewHtml({ report, reportPayees, account, earlier }: Review): Markup 
 
 export function drawReview(): void {
   const { REVIEW } = spiff
-  $('spiffReview').hidden = !REVIEW || bodyKind() !== 'grids'
+  $('spiffReview').hidden = !REVIEW || cardContent() !== 'grids'
   drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? reviewHtml(REVIEW) : html`${REVIEW}`)
 }
 

@@ -2,7 +2,7 @@
 import { sum, toCents } from '../../../session/index.ts'
 import { accountWith } from '../../state.ts'
 import {
-  bodyKind,
+  cardContent,
   COUNTED,
   isCounted,
   isTurnedIn,
@@ -100,7 +100,7 @@ export function linesToPay(): NewLine[] {
         sum(shownLines.filter(line => isTurnedIn(line) && keyOfLine(line) === key).map(({ paid }) => paid)),
     )
   // What the card shows, such as its grids or the box for a rebate.
-  const shownBody = bodyKind()
+  const shownContent = cardContent()
   // `DMS_ENTRY`: the sums that a commission report pays people. `DMS_POT`: the money that the parts people share.
   const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
   const countedLines = COUNTED.flatMap(group => {
@@ -118,10 +118,10 @@ export function linesToPay(): NewLine[] {
   })
   const rebate = amountToPay(REBATE)
   const allLines = [
-    ...(shownBody === 'grids' ? countedLines : []),
+    ...(shownContent === 'grids' ? countedLines : []),
     ...reportLines,
-    ...(shownBody === 'grids' ? partsLines : []),
-    shownBody === 'rebate' &&
+    ...(shownContent === 'grids' ? partsLines : []),
+    shownContent === 'rebate' &&
       rebate !== 0 &&
       amountLine(rebate, {
         payee_name: accountWith(spiff.FOR)?.name ?? 'the account',

@@ -16,7 +16,7 @@ import {
 import { refresh, showSavedWeek } from '../load.ts'
 import {
   allTexts,
-  bodyKind,
+  cardContent,
   figure,
   isTurnedIn,
   redraw,
@@ -186,7 +186,7 @@ async function saveWeek(): Promise<boolean> {
   const account = accountWith(spiff.FOR)
   // `LINES`: the payouts that are saved for the week.
   const { SHOWN_WEEK: week, LINES } = spiff
-  if (!account || !week || bodyKind() === 'failed') return false
+  if (!account || !week || cardContent() === 'failed') return false
   /** Whether the card still shows the account and week that are being saved. */
   const isOpen = () => spiff.FOR === account.id && spiff.SHOWN_WEEK === week
   const sayIfOpen = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)

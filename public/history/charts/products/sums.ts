@@ -1,5 +1,5 @@
 // Adds up what dealers reported as sold: for each product or, for a single product, for each dealer or territory that sold it.
-import { comparedTo, inScope, soFar, sumTo, type Ranked } from '../../figures.ts'
+import { comparedMonthCount, inScope, soFar, sumTo, type Ranked } from '../../figures.ts'
 import type { Report } from '../../report.ts'
 import { isLine } from '../../rows.ts'
 import { chosen, page, type SalesRow } from '../../state.ts'
@@ -33,7 +33,7 @@ function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
     let sum = sums.get(key)
     if (!sum) sums.set(key, (sum = emptySum(row)))
     if (row.year === year) sum.ytd += soFar(row.months, upto)
-    else sum.pytd += sumTo(row.months, comparedTo(row.dealer, year, upto, 'revenue'))
+    else sum.pytd += sumTo(row.months, comparedMonthCount(row.dealer, year, upto, 'revenue'))
     add?.(sum, row)
   }
   return [...sums.values()].filter(({ ytd, pytd }) => ytd || pytd).sort((a, b) => b.ytd - a.ytd)
