@@ -111,7 +111,7 @@ export function monthsOf(year: number, passes: Filter, metric: Metric = chosen.m
 export const sumTo = (months: readonly number[], upto = 12): number =>
   Math.round(months.slice(0, upto).reduce((total, month) => total + month, 0) * 1e4) / 1e4
 
-/** How many calls there were. After a store's last call on the old runsheets, each of this system's documents counts as a call. */
+/** How many calls there were. After a store's last call on the old runsheets, those count on which it bought something by this system's documents. */
 export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 

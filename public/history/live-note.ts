@@ -7,18 +7,18 @@ import { page } from './state.ts'
 
 /** Says which figures are from the old runsheets, and which from this system's own documents. */
 function sourceWords(): Markup {
-  /** How many documents of this system count, why they could not be read, and whether they ever were. */
-  const { documents, error, isRead } = page.LIVE
+  /** How many calls are known from this system's own documents, why these could not be read, and whether they ever were. */
+  const { calls, error, isRead } = page.LIVE
   if (error && !isRead)
     return html`<span class="gold"
       >The app's own invoices could not be read (${error}), so these figures are the runsheets alone.</span
     >`
-  if (!documents)
+  if (!calls)
     return html`These are the old runsheets. The app's completed invoices join them, account by account, after each
     account's last card visit — none yet outside proving mode.`
   const testNote = page.WITH_TEST && html`, <span class="gold">counting proving-mode test documents</span>`
   return html`Up to each account's last runsheet visit the figures are the cards; after it they are the app's completed
-  invoices — ${withCommas(documents)} ${documents === 1 ? 'document' : 'documents'} so far${testNote}.`
+  invoices — ${withCommas(calls)} ${calls === 1 ? 'call' : 'calls'} so far${testNote}.`
 }
 
 /** Says for how many dealers only the old runsheets count, because this login can't read their documents. */

@@ -4,8 +4,8 @@ import { dealerKey, figure, segmentOf } from './rows.ts'
 import { page, type Dealer, type PurchaseRow, type Segment } from './state.ts'
 
 /**
- * What a store bought on this system's own documents, as a list: its territory's id, its own id and its name; for each year, how many documents each
- * month has and what they cost; and whether it is a dealership or independent, if known.
+ * What a store bought on this system's own documents, as a list: its territory's id, its own id and its name; for each year, on how many calls of each
+ * month it bought something and what that cost; and whether it is a dealership or independent, if known.
  */
 export type LiveStore = [string, string, string | null, [number, number[], (number | string)[]][], (Segment | null)?]
 
@@ -68,5 +68,5 @@ export function mergeLive(stores: LiveStore[]): void {
     })
   })
   page.PURCHASES = [...page.PURCHASES.filter(row => !row.isLive), ...liveRows]
-  page.LIVE.documents = sum(liveRows.flatMap(({ visits }) => visits))
+  page.LIVE.calls = sum(liveRows.flatMap(({ visits }) => visits))
 }

@@ -21,7 +21,7 @@ interface YearRow {
 
 /** What a dealer bought in a year, without the incentives that are billed with the goods and paid back to the dealer's people. */
 export interface PurchaseRow extends YearRow {
-  /** Month by month, how many calls the old runsheets have or, if `isLive`, how many documents there are. */
+  /** Month by month, how many calls the old runsheets have or, if `isLive`, how many are known from this system's own documents. */
   visits: number[]
   /** Whether the purchases are known from this system's own documents. */
   isLive: boolean
@@ -106,8 +106,8 @@ export const nothingRead = () => ({
   REACHES: null as ((dealer: Dealer) => boolean) | null,
   /** Whether this login sees the figures of every territory, and not only of its own. */
   EVERYWHERE: true,
-  /** This system's own documents: what stores bought on them, and how many there are; whether they were ever read, and why the last try failed. */
-  LIVE: { stores: [] as LiveStore[], documents: 0, isRead: false, error: null as string | null },
+  /** This system's own documents: what stores bought on them, and on how many calls; whether they were ever read, and why the last try failed. */
+  LIVE: { stores: [] as LiveStore[], calls: 0, isRead: false, error: null as string | null },
   /**
    * By year, the last month in which enough dealers bought for a fair comparison with the year before. All dealers of the distributor count, also on
    * the page of one store.

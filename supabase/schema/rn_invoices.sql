@@ -209,8 +209,10 @@ create trigger rn_invoices_70_purchase_delete after delete on rn_invoices for ea
   when (private.is_purchase(old)) execute function private.purchase_moved();
 create trigger rn_invoices_70_purchase_insert after insert on rn_invoices for each row
   when (private.is_purchase(new)) execute function private.purchase_moved();
-create trigger rn_invoices_70_purchase_update after update on rn_invoices for each row
+
+-- A store's `private.purchase_years` are also added up anew when a purchase goes to another call.
+create or replace trigger rn_invoices_70_purchase_update after update on rn_invoices for each row
   when ((private.is_purchase(old) or private.is_purchase(new))
-    and (private.is_purchase(old), old.account_id, old.doc_date, old.is_test)
-      is distinct from (private.is_purchase(new), new.account_id, new.doc_date, new.is_test))
+    and (private.is_purchase(old), old.account_id, old.visit_id, old.doc_date, old.is_test)
+      is distinct from (private.is_purchase(new), new.account_id, new.visit_id, new.doc_date, new.is_test))
   execute function private.purchase_moved();

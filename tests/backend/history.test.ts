@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { LiveStore } from '../../public/history/live.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory } from './make.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -163,8 +164,8 @@ test('live months count completed purchases since the last call that the history
 
   const live = async (login: Login, p_with_test = false) =>
     (await login.client.rpc('rn_report_live_months', { p_with_test })).data
-  const year = (month: number, documents: number, cost: number) =>
-    [documents, cost].map(figure => Array.from({ length: 12 }, (_, i) => (i === month - 1 ? figure : 0)))
+  const year = (month: number, calls: number, cost: number) =>
+    [calls, cost].map(figure => Array.from({ length: 12 }, (_, i) => (i === month - 1 ? figure : 0)))
   const ofMoved = [north.id, moved.id, 'Moved Motors', [[2025, ...year(1, 2, 40)]], null]
   expect(await live(rep)).toEqual([[north.id, fresh.id, 'Fresh Ford', [[2024, ...year(12, 1, 20)]], null], ofMoved])
   expect(await live(rep, true)).toEqual([
@@ -173,6 +174,46 @@ test('live months count completed purchases since the last call that the history
   ])
   expect(await live(store)).toEqual([ofMoved])
   expect(await live(covering)).toEqual([])
+})
+
+test('a call that several documents bill counts once a year, in the month of the first, and each costs in its own month', async () => {
+  const elm = await aStore(backend, north, { name: 'Elm' })
+  const call = await aCall(backend, elm, { visit_date: '2025-11-28' })
+  const done = { visit_id: call.id, status: 'signed', signed_on_paper: true, delivered_at: '2026-01-02T18:00:00Z' }
+  const bill = async (doc_date: string, unit_price: number) => {
+    const { id: invoice_id } = await aDocument(backend, elm, { ...done, doc_date })
+    await aRow(backend, 'rn_invoice_lines', { distributor_id: mine.id, invoice_id, part_no: 'K7', qty: 1, unit_price })
+    return `'${invoice_id}'`
+  }
+  const own = await bill('2025-11-28', 10)
+  await bill('2025-12-03', 5)
+  await bill('2026-01-02', 2)
+
+  /** The months in which something was bought: on how many calls, and for how much. */
+  const months = async (p_with_test: boolean) => {
+    const { data } = await rep.client.rpc('rn_report_live_months', { p_with_test })
+    const [, , , years = []] = (data as LiveStore[]).find(([, id]) => id === elm.id) ?? []
+    return years.flatMap(([year, calls, cost]) =>
+      calls.flatMap((n, i) => (n || cost[i] ? `${year}-${i + 1}: ${n}, $${cost[i]}` : [])),
+    )
+  }
+  const all = ['2025-11: 1, $10', '2025-12: 0, $5', '2026-1: 1, $2']
+  const later = ['2025-12: 1, $5', '2026-1: 1, $2']
+  const steps: [change: string, real: string[], withTest: string[]][] = [
+    ['select', all, all],
+    [`update rn_invoices set is_test = true where id = ${own}`, later, all],
+    [
+      `update rn_invoices set is_test = false, visit_id = null where id = ${own}`,
+      ['2025-11: 1, $10', ...later],
+      ['2025-11: 1, $10', ...later],
+    ],
+    [`update rn_invoices set visit_id = '${call.id}' where id = ${own}`, all, all],
+    [`update rn_invoices set status = 'void' where id = ${own}`, later, later],
+  ]
+  for (const [change, real, withTest] of steps) {
+    await backend.sql(change)
+    expect([await months(false), await months(true)], change).toEqual([real, withTest])
+  }
 })
 
 test.each([

@@ -142,12 +142,14 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
   expect(await backend.sql('select * from private.due_sums')).toEqual([])
 })
 
-test('what stores bought by month stands as their documents say, whatever becomes of these and of the store', async () => {
-  const days = `(date '2026-01-10' + ${number(70)})`
+test('what stores bought by month and call stands as their documents say, whatever becomes of these and of the store', async () => {
+  const days = `(date '2025-12-10' + ${number(70)})`
+  /** One of a few calls, or none. */
+  const call = `(array(select id from rn_visits order by id limit 9))[1 + ${number(12)}]`
   const bought = `
     with document as (
-      insert into rn_invoices (distributor_id, account_id, kind, product_kind, doc_date, status, signed_on_paper, delivered_at)
-      select '${firm}', ${any('accounts')}, case when random() < 0.9 then 'product' else 'credit' end,
+      insert into rn_invoices (distributor_id, account_id, visit_id, kind, product_kind, doc_date, status, signed_on_paper, delivered_at)
+      select '${firm}', ${any('accounts')}, ${call}, case when random() < 0.9 then 'product' else 'credit' end,
              case when random() < 0.1 then 'promo' when random() < 0.5 then 'product' end, ${days}, 'signed', true, now()
       returning id)
     insert into rn_invoice_lines (distributor_id, invoice_id, part_no, qty, unit_price, unit_incentive)
@@ -157,7 +159,7 @@ test('what stores bought by month stands as their documents say, whatever become
   const stores = await backend.sql<{ id: string }>('select id from accounts')
   const dealers = stores.slice(1).map(({ id }) => ({ distributor_id: firm, dealer_name: id }))
   for (const dealer of dealers)
-    await aRow(backend, 'rn_history_visits', { ...dealer, visit_date: '2026-02-10', account_id: null })
+    await aRow(backend, 'rn_history_visits', { ...dealer, visit_date: '2026-01-10', account_id: null })
   await aRow(backend, 'rn_history_months', { ...dealers[0], account_id: stores[1]!.id, year: 2026, month: 2 })
   await atOnce(
     [
@@ -171,6 +173,7 @@ test('what stores bought by month stands as their documents say, whatever become
       `update rn_invoices set status = 'void' where id = ${any('rn_invoices')}`,
       `update rn_invoices set is_test = not is_test ${some}`,
       `update rn_invoices set doc_date = ${days} ${some}`,
+      `update rn_invoices set visit_id = ${call} ${some}`,
       `update rn_invoices set account_id = ${any('accounts')} ${some}`,
       `delete from rn_invoices where id = ${any('rn_invoices')} and random() < 0.5`,
       `update rn_history_visits set visit_date = ${days} where random() < 0.5`,
@@ -185,30 +188,34 @@ test('what stores bought by month stands as their documents say, whatever become
   const elsewhere = await aTerritory(backend, firm)
   await backend.sql('update accounts set territory_id = $1 where id = $2', [elsewhere.id, stores[0]!.id])
 
-  /** Territory, store, month, documents and what these come to. */
+  /** Territory, store, month, on how many calls something was bought, and for how much. A call counts in the month of the year's first document. */
   const anew = (withTest: boolean) =>
     backend.sql<{ territory_id: string; id: string; month: number; n: number; cost: number }>(
-      `select a.territory_id, a.id, extract(year from doc_date)::integer * 100 + extract(month from doc_date)::integer as month,
-              count(*)::integer as n, sum(l.cost)::float as cost
-      from rn_invoices i join accounts a on a.id = i.account_id
-      cross join lateral (select coalesce(sum(net_amount), 0) as cost from rn_invoice_lines where invoice_id = i.id) l
-      where i.kind = 'product' and i.product_kind is distinct from 'promo' and i.signed_on_paper and i.delivered_at is not null
-        and i.status <> 'void' and ($1 or not i.is_test)
-        and doc_date > all (
-          select visit_date from rn_history_visits v
-          where account_id = a.id or exists (select from rn_history_months where account_id = a.id and dealer_name = v.dealer_name))
-      group by 1, 2, 3 order by id, month`,
+      `select territory_id, id, month, (count(distinct call) filter (where month = first))::integer as n, sum(cost)::float as cost
+      from (
+        select *, min(month) over (partition by id, call, month / 100) as first
+        from (
+          select a.territory_id, a.id, coalesce(visit_id, i.id) as call, l.cost,
+                 extract(year from doc_date)::integer * 100 + extract(month from doc_date)::integer as month
+          from rn_invoices i join accounts a on a.id = i.account_id
+          cross join lateral (select coalesce(sum(net_amount), 0) as cost from rn_invoice_lines where invoice_id = i.id) l
+          where i.kind = 'product' and i.product_kind is distinct from 'promo' and i.signed_on_paper and i.delivered_at is not null
+            and i.status <> 'void' and ($1 or not i.is_test)
+            and doc_date > all (
+              select visit_date from rn_history_visits v
+              where account_id = a.id or exists (select from rn_history_months where account_id = a.id and dealer_name = v.dealer_name))) d) d
+      group by 1, 2, 3 having count(*) filter (where month = first) > 0 or sum(cost) <> 0 order by id, month`,
       [withTest],
     )
   const kept = async (p_with_test: boolean) => {
     const { data } = await admin.client.rpc('rn_report_live_months', { p_with_test })
     return (data as LiveStore[])
       .flatMap(([territory_id, id, , years]) =>
-        years.flatMap(([year, documents, cost]) =>
-          documents.map((n, i) => ({ territory_id, id, month: year * 100 + i + 1, n, cost: cost[i] })),
+        years.flatMap(([year, calls, cost]) =>
+          calls.map((n, i) => ({ territory_id, id, month: year * 100 + i + 1, n, cost: cost[i] })),
         ),
       )
-      .filter(({ n }) => n > 0)
+      .filter(({ n, cost }) => n || cost)
       .sort((a, b) => (a.id === b.id ? a.month - b.month : a.id < b.id ? -1 : 1))
   }
   for (const withTest of [false, true]) expect(await kept(withTest)).toEqual(await anew(withTest))

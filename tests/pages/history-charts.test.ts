@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { quiet, settles, tablet } from './kit.ts'
 import { late, refusing } from './line.ts'
@@ -51,7 +51,11 @@ test('the system’s own documents carry the bars on after the last old call, te
     { name: 'Oak Kia' },
   )
   await sold('2026-08-14', 100, 100)
-  await sold('2026-08-20', 250, 290)
+  // One call is billed twice: on the rep's own paper, and on a delivery that a driver brings later.
+  const { id: visit_id } = await aCall(site.backend, store, { visit_date: '2026-08-20' })
+  const twice = [await sold('2026-08-20', 150, 190, { visit_id }), await sold('2026-09-02', 100, 100, { visit_id })]
+  for (const [i, { id }] of twice.entries())
+    await site.backend.sql('update rn_invoices set document_no = $2 where id = $1', [id, `V-${i + 1}`])
   await sold('2026-08-21', 30, 30, { status: 'issued', delivered_at: null })
   await sold('2026-08-22', 40, 40, { product_kind: 'promo' })
   const trials = [await sold('2026-08-25', 70, 70), await sold('2026-08-25', 70, 70, { account_id: other.id })]
@@ -59,10 +63,10 @@ test('the system’s own documents carry the bars on after the last old call, te
 
   const page = await open(address, { who: admin, ...today })
   const listed = () => words(page, '#hVisits tbody')
-  await settles(listed).toBe('8/20/2026 App $250 $40 $290 1 8/14/2026 Runsheet $500 $40 $540 6')
+  await settles(listed).toBe('8/20/2026 App · V-1 · V-2 $250 $40 $290 2 8/14/2026 Runsheet $500 $40 $540 6')
   const august = () => words(page, '#hMonths tbody tr:nth-child(8)')
-  expect(await august()).toBe('Aug $750 2 — — —')
-  expect(await words(page, '#liveNote')).toContain('— 1 document so far.')
+  expect(await august()).toBe('Aug $650 2 — — —')
+  expect(await words(page, '#liveNote')).toContain('— 1 call so far.')
 
   // A tick that can't be followed yet stays, and one that is taken off again meanwhile has no effect later.
   const note = () => words(page, '#liveNote')
@@ -75,26 +79,26 @@ test('the system’s own documents carry the bars on after the last old call, te
   site.line.by(refusing('rpc/rn_report_live_months'))
   await box.check()
   await settles(note).toContain(notRead)
-  expect([await box.isChecked(), await note()]).toEqual([true, expect.stringContaining('— 1 document so far.')])
+  expect([await box.isChecked(), await note()]).toEqual([true, expect.stringContaining('— 1 call so far.')])
   await box.uncheck()
   await quiet(page)
   await withSignal()
   await settles(note).not.toContain(notRead)
-  expect([await box.isChecked(), await note()]).toEqual([false, expect.stringContaining('— 1 document so far.')])
+  expect([await box.isChecked(), await note()]).toEqual([false, expect.stringContaining('— 1 call so far.')])
 
   await box.check()
   await settles(listed).toMatch(/^8\/25\/2026 App test \$70 — \$70 1 8\/20/)
-  expect(await august()).toBe('Aug $820 3 — — —')
-  expect(await note()).toContain('3 documents so far, counting proving-mode test documents.')
+  expect(await august()).toBe('Aug $720 3 — — —')
+  expect(await note()).toContain('3 calls so far, counting proving-mode test documents.')
 
   // What could not be read again is asked for once more with the signal.
   site.line.by(refusing('rpc/rn_report_live_months'))
   await box.uncheck()
   await settles(note).toContain(notRead)
   await withSignal()
-  await settles(note).toContain('— 1 document so far.')
+  await settles(note).toContain('— 1 call so far.')
   await box.check()
-  await settles(note).toContain('3 documents so far')
+  await settles(note).toContain('3 calls so far')
 
   // Oak Kia has nothing but a test document, so its report disappears together with test documents.
   await page.getByRole('button', { name: 'All territories' }).click()

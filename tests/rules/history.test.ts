@@ -255,7 +255,7 @@ test('the system’s own months join their dealers, and leave without a trace', 
   ])
   expect(monthsOf(2026, inScope)[7]).toBe(627)
   expect([dMonths('T1|Elm', 2026)[7], dMonths('T1|Shop', 2026)[7]]).toEqual([350, 107])
-  expect([page.LIVE.documents, visitsOf(2026, inScope)]).toEqual([5, 8])
+  expect([page.LIVE.calls, visitsOf(2026, inScope)]).toEqual([5, 8])
   // A new store counts as what most dealers of its territory are. Of territory 33 nothing is known, so its store counts as a dealership.
   expect([...page.DEALERS.values()].slice(3).map(({ key, segment }) => [key, segment])).toEqual([
     ['T1|New', 'independent'],

@@ -72,7 +72,7 @@ function tiles(report: Report): Markup {
   /** Whether some months that are over have not been reported by enough dealers yet. */
   const areReportsLate = upto < activeMonths(year, 'purchases')
   const leftOutWords = areReportsLate ? ' · later months not reported' : partialWords(year, upto)
-  const documentsWords = page.LIVE.documents ? ' and documents in the app' : ''
+  const appWords = page.LIVE.calls ? ' and calls in the app' : ''
   return html`${[
     isPurchases
       ? invoiced(name, ytd, `${monthsWords}${leftOutWords} · invoiced by V&O`)
@@ -96,7 +96,7 @@ function tiles(report: Report): Markup {
       : invoiced('Purchases', otherFigure, `what V&O invoiced${areReportsLate ? `, ${monthsWords}` : ''}`),
     isHidden(callCount)
       ? tile('Calls', '—', unreadWords)
-      : tile('Calls', withCommas(callCount), `visits on the cards${documentsWords}, ${year}`),
+      : tile('Calls', withCommas(callCount), `visits on the cards${appWords}, ${year}`),
     whoTile(rows.length),
   ]}`
 }

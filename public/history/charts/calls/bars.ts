@@ -10,9 +10,9 @@ const [left, right, top, base, height] = [58, 10, 12, 184, 230]
 /** The colors for a call on the old runsheets, for one that is known from this system's own documents, and for the incentives on top of either. */
 const colours = { sheet: '#3da5ff', app: '#22d3ee', incentive: '#f5a623' }
 
-function tipWords({ date, cost, total, units, document }: Call): Markup {
-  const source = document
-    ? `the app${document.no ? ` · ${document.no}` : ''}${document.isTest ? ' · test' : ''}`
+function tipWords({ date, cost, total, units, documents }: Call): Markup {
+  const source = documents
+    ? `the app${documents.map(({ no, isTest }) => `${no ? ` · ${no}` : ''}${isTest ? ' · test' : ''}`).join('')}`
     : 'runsheet'
   return html`<b>${usD(date)}</b> <span class="muted">· ${source}</span><br>Purchases ${usd(cost)}
     ${total > cost && html`<br>+ incentive ${usd(total - cost)} = ${usd(total)}`}
@@ -34,14 +34,14 @@ export function callBars(calls: Call[], width = chartWidth('full')): Markup {
     html`<rect x="${px(x - barWidth / 2)}" y="${px(y(to))}" width="${px(barWidth)}" height="${px(y(from) - y(to))}" rx="2" fill="${colour}" />`
   const bar = (call: Call, i: number) => {
     const x = left + callWidth * (i + 0.5)
-    const { cost, total, document, date } = call
+    const { cost, total, documents, date } = call
     return html`<g${tipAttr(tipWords(call))}>
         <rect x="${px(x - callWidth / 2)}" y="${top}" width="${px(callWidth)}" height="${base - top}" fill="transparent" />
-        ${block(x, 0, cost, document ? colours.app : colours.sheet)}${block(x, Math.max(0, cost), total, colours.incentive)}
+        ${block(x, 0, cost, documents ? colours.app : colours.sheet)}${block(x, Math.max(0, cost), total, colours.incentive)}
       </g>
       ${i % labelStep === 0 && html`<text x="${px(x)}" y="198" text-anchor="end" transform="rotate(-40 ${px(x)} 198)">${usMD(date)}</text>`}`
   }
-  const hasDocuments = calls.some(({ document }) => document)
+  const hasDocuments = calls.some(({ documents }) => documents)
   const legendEntries = [
     ['Purchases, runsheet', colours.sheet],
     ...(hasDocuments ? [['Purchases, the app', colours.app]] : []),

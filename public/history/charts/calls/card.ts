@@ -40,10 +40,10 @@ function drawCalls(content: Markup): void {
   draw(host, content)
 }
 
-/** Whether the dealer's months count more documents than its list of calls shows, because this login may not open all of them. */
+/** Whether the dealer's months count more calls than its list shows, because this login may not open all documents. */
 function lacksCalls(calls: Call[], { key }: Dealer, year: number): boolean {
   const own = page.PURCHASES.filter(row => row.isLive && row.dealer === key && row.year === year)
-  return sum(own.flatMap(({ visits }) => visits)) > calls.filter(({ document }) => document).length
+  return sum(own.flatMap(({ visits }) => visits)) > calls.filter(({ documents }) => documents).length
 }
 
 function callsHtml(calls: Call[], dealer: Dealer, year: number): Markup {

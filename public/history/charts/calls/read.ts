@@ -1,11 +1,12 @@
 // Reads every call on one dealer in a year: from the old runsheets up to their last call, and from this system's own documents after it.
 import { rnFetchAll } from '../../../data/index.ts'
 import { client } from '../../../page/index.ts'
-import { rnCompleted } from '../../../session/index.ts'
+import { rnCompleted, totOf } from '../../../session/index.ts'
+import { grouped } from '../../../theme/index.ts'
 import { onSheets } from '../../rows.ts'
 import type { Dealer } from '../../state.ts'
 
-/** A call on a dealer, and what the dealer bought on it. Each of this system's own documents counts as a call. */
+/** A call on a dealer, and what the dealer bought on it. */
 export interface Call {
   date: string
   /** What the dealer bought on the call. `total` includes the incentives that are billed with the goods and paid back to the dealer's people. */
@@ -13,8 +14,8 @@ export interface Call {
   total: number
   /** How many units the dealer bought; null if nobody wrote that down. */
   units: number | null
-  /** Only for a call that is known from one of this system's own documents. */
-  document?: { no: string | null; isTest: boolean }
+  /** The documents that bill the call. Only for a call that is known from this system's own documents. */
+  documents?: { no: string | null; isTest: boolean }[]
 }
 
 const callOf = (date: string, cost: unknown, total: unknown, units: number | null): Call => {
@@ -48,7 +49,7 @@ async function readDocuments(account: string, year: number, after: string | unde
       const request = client
         .from('rn_invoice_summary')
         .select(
-          'id, doc_date, document_no, units, cost_total, billed_total, signed_at, signed_on_paper, delivered_at, voided_at, status, is_test',
+          'id, visit_id, doc_date, document_no, units, cost_total, billed_total, signed_at, signed_on_paper, delivered_at, voided_at, status, is_test',
         )
         .eq('account_id', account)
         .eq('kind', 'product')
@@ -65,6 +66,22 @@ async function readDocuments(account: string, year: number, after: string | unde
   return { data, error: documents.error ?? notPurchases.error }
 }
 
+type Billing = Awaited<ReturnType<typeof readDocuments>>['data'][number]
+
+/**
+ * Makes a call of all documents that bill it. Its day is that of the first one, as in the months (`private.keep_purchases`). A document without a call
+ * counts as one.
+ */
+const billedCalls = (documents: Billing[]): Call[] =>
+  [...grouped(documents, ({ visit_id, id }) => visit_id ?? id).values()].map(billings => {
+    const inOrder = billings.toSorted((a, b) => (a.doc_date < b.doc_date ? -1 : Number(a.doc_date > b.doc_date)))
+    const total = (column: 'cost_total' | 'billed_total' | 'units') => totOf(inOrder, column)
+    return {
+      ...callOf(inOrder[0]!.doc_date, total('cost_total'), total('billed_total'), total('units')),
+      documents: inOrder.map(({ document_no, is_test }) => ({ no: document_no, isTest: !!is_test })),
+    }
+  })
+
 export async function readCalls(
   dealer: Dealer,
   year: number,
@@ -78,10 +95,7 @@ export async function readCalls(
       : { data: [], error: null }
   const data = [
     ...sheets.visits.map(one => callOf(one.visit_date, one.cost, one.cost_incentive, one.units)),
-    ...documents.data.map(one => ({
-      ...callOf(one.doc_date, one.cost_total, one.billed_total, one.units),
-      document: { no: one.document_no, isTest: !!one.is_test },
-    })),
+    ...billedCalls(documents.data),
   ].sort((a, b) => (a.date === b.date ? 0 : a.date < b.date ? -1 : 1))
   const error = sheets.error ?? documents.error
   return { data, error: error?.message ?? null }

@@ -4,9 +4,9 @@ import type { Call } from './read.ts'
 
 const dash = html`<span class="muted">—</span>`
 
-const sourceOf = ({ document }: Call): Markup =>
-  document
-    ? html`App${document.no && ` · ${document.no}`}${document.isTest && html` <span class="gold">test</span>`}`
+const sourceOf = ({ documents }: Call): Markup =>
+  documents
+    ? html`App${documents.map(({ no, isTest }) => html`${no && html` · <span class="nowrap">${no}</span>`}${isTest && html` <span class="gold">test</span>`}`)}`
     : html`Runsheet`
 
 /** The calls as a table, the newest first. */
