@@ -11,7 +11,8 @@ import { migrate, migrationsDir, seed } from '../../backend/migrate.ts'
 import { copyRows } from '../../backend/move.ts'
 import { faultsIn, release, releasedIn } from '../../backend/released.ts'
 import { booksOf, copyMigrationsOf } from './books.ts'
-import { freshEngine } from './kit.ts'
+import { freshEngine, testBackend } from './kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'fieldhand-upgrade-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -272,6 +273,93 @@ test('what was copied for the bank on 1.1.0 is known afterwards, whatever somebo
   )
   expect(had.map(row => Object.values(row).join())).toEqual([',check,5,2026-10-09', 'Spiff,card,79.5,2026-10-09'])
   await standing.close()
+})
+
+test('special orders that were marked filled on 1.3.1 get a call if a driver serves their store and they still wait', async () => {
+  const standing = await booksOf('1.3.1')
+  const backend = await testBackend({ engine: standing })
+  const { id: distributor_id } = await aDistributor(backend)
+  const territory = await aTerritory(backend, distributor_id)
+  const { id: territory_id } = territory
+  await aRow(backend, 'rn_territory_settings', { distributor_id, territory_id, delivery_mode: 'rep_orders' })
+  const warehouse = await aWarehouse(backend, distributor_id)
+  const van = await aVan(backend, territory)
+  await aRow(backend, 'rn_products', { distributor_id, part_no: 'X1' })
+  const requested_by = crypto.randomUUID()
+  const [approved_at, fulfilled_at] = ['2026-09-03T15:00Z', '2026-09-07T15:00Z']
+
+  const storeOf = async (name: string, settings: Row = {}, more: Row = {}) => {
+    const store = await aStore(backend, territory, { name, ...more })
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, is_delivery: true, ...settings })
+    return store
+  }
+  const filled = ({ id: account_id }: Row, part_no: string, qty: number, more: Row = {}) =>
+    aRow(backend, 'rn_special_orders', {
+      distributor_id,
+      account_id,
+      part_no,
+      qty,
+      requested_by,
+      requested_at: '2026-09-02T15:00Z',
+      approved_at,
+      fulfilled_at,
+      ...more,
+    })
+  /** A signed document that has brought the store some X1. */
+  const delivered = async (store: Row, qty: number, delivered_at: string, status = 'signed') => {
+    const paper = await aDocument(backend, store, { status, created_at: delivered_at, delivered_at })
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: paper.id, part_no: 'x 1', qty })
+    return { invoice_id: paper.id, invoiced_at: delivered_at }
+  }
+
+  const waits = await storeOf('waits')
+  await filled(waits, 'X1', 2)
+  await filled(waits, 'x1', 1)
+  await filled(waits, 'Y1', 3)
+  const { id: special_order_id } = await filled(waits, 'Z1', 1)
+  await aRow(backend, 'rn_special_order_turndowns', { distributor_id, special_order_id, requested_by })
+  const other = await storeOf('had another one, and a void document')
+  await filled(other, 'X1', 4, await delivered(other, 4, '2026-09-08T15:00Z'))
+  await delivered(other, 2, '2026-09-08T15:00Z', 'void')
+  await delivered(other, 2, '2026-09-01T15:00Z')
+  await filled(other, 'X1', 2)
+
+  await filled(await storeOf('served by a van', { is_delivery: false }), 'X1', 2)
+  await filled(await storeOf('retired', {}, { archived_at: fulfilled_at }), 'X1', 2)
+  await filled(await storeOf('throw-away', { internal_kind: 'writeoff' }), 'X1', 2)
+  await filled(await storeOf('on no territory', {}, { territory_id: null }), 'X1', 2)
+  await filled(await storeOf('has turned it down'), 'X1', 2, { refused_at: fulfilled_at })
+  await filled(await storeOf('gets it with a load'), 'X1', 2, { loaded_at: fulfilled_at })
+  await filled(await storeOf('gets it off the van'), 'X1', 2, { van_id: van.id })
+  await filled(await storeOf('had its call when it was approved'), 'X1', 2, { fulfilled_at: approved_at })
+  const posted_at = '2026-09-09T15:00Z'
+  const received = { distributor_id, location_id: warehouse.id, kind: 'order', status: 'posted', posted_at }
+  await aRow(backend, 'rn_stock_docs', received)
+  await filled(await storeOf('had its call when a stock order came'), 'X1', 2, { fulfilled_at: posted_at })
+  const billed = await storeOf('was billed')
+  await filled(billed, 'X1', 2, await delivered(billed, 2, '2026-09-08T15:00Z'))
+  const unlinked = await storeOf('may have had it before it was marked')
+  await filled(unlinked, 'X1', 2)
+  await delivered(unlinked, 2, '2026-09-06T15:00Z')
+  const open = await storeOf('has an open call')
+  await filled(open, 'X1', 2)
+  await aCall(backend, open, { status: 'open' })
+  // Together, these are more than a line of a call can order.
+  const endless = await storeOf('ordered too much')
+  for (const qty of [600_000, 600_000]) await filled(endless, 'X1', qty)
+
+  await migrate(standing.pool)
+  const calls = await backend.sql(
+    `select a.name, string_agg(part_no || ' ' || ordered::float, ', ' order by part_no) as orders
+     from rn_visits v join accounts a on a.id = account_id left join rn_visit_lines on visit_id = v.id
+     where v.status = 'open' group by a.name, v.id order by a.name`,
+  )
+  expect(calls).toEqual([
+    { name: 'had another one, and a void document', orders: 'X1 2' },
+    { name: 'has an open call', orders: null },
+    { name: 'waits', orders: 'X1 3, Y1 3' },
+  ])
+  await backend.stop()
 })
 
 test('a function or a view that is copied from the written schema is the one that stands', async () => {
