@@ -3,7 +3,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShop, ask, press, raise, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aDocument, aGrant, aRow, whileUncommitted, type Row } from './make.ts'
+import { aCall, aDocument, aGrant, aRow, whileUncommitted, type Row } from './make.ts'
 
 let backend: TestBackend
 let at: Shop
@@ -113,6 +113,23 @@ test('calls go to the one that somebody has merged the first of them into meanwh
   expect(await merge(first, second, third)).toMatchObject({ visit: { id: third } })
   await at.rep.client.from('rn_visits').delete().eq('id', third)
   expect(await merge(first, second, third)).toEqual({ visit: null })
+})
+
+test.each([
+  [
+    'that nobody has begun counts as begun by whoever made the first of the others',
+    null,
+    [null, 'mate', 'rep'],
+    'mate',
+  ],
+  ['that somebody has begun stays theirs', 'rep', [null, 'mate'], 'rep'],
+  ['is still to be begun if nobody has begun any of them', null, [null], null],
+] as const)('a call %s', async (_, kept, others, expected) => {
+  const call = async (by: 'rep' | 'mate' | null) =>
+    (await aCall(backend, at.store, { status: 'open', visited_by: by && at[by].id })).id as string
+  const id = await call(kept)
+  const { visit } = await merge(id, ...(await Promise.all(others.map(call))))
+  expect(visit).toMatchObject({ id, visited_by: expected && at[expected].id })
 })
 
 test('a call that is thrown away takes back what nobody has decided yet, whoever asked', async () => {

@@ -204,6 +204,24 @@ test('a call made on the Saturday after, and one that was open for arrived goods
   expect((await says(second)).called).toBe(2)
 })
 
+test('a call that is merged into one that was open for arrived goods', async () => {
+  const opened = { visit_date: first, week_ending: first, status: 'open' }
+  const [told, goods, otherGoods] = [
+    await aCall(backend, store, { ...opened, visited_by: rep.id }),
+    await aCall(backend, store, opened),
+    await aCall(backend, store, opened),
+  ]
+  const merge = (kept: Row, other: Row) =>
+    rep.client.rpc('rn_visit_merge', { p_kept: kept.id, p_others: [other.id] }).throwOnError()
+  await staysAfter(() => merge(goods, told))
+  expect((await says(second)).called).toBe(0)
+  // This one was made after the sheet of its week was turned in.
+  await merge(otherGoods, await aCall(backend, store, { ...opened, week_ending: second, visited_by: rep.id }))
+  expect((await says(second)).called).toBe(1)
+  await reopen(first)
+  expect((await says(first)).called).toBe(1)
+})
+
 test('a call that a later sheet has told of stays there when its own week is reopened', async () => {
   expect(await turnIn(first)).toBe('closed')
   const made = { visit_date: '2026-09-05', source: 'app', visited_by: rep.id }
