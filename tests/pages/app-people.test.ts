@@ -224,17 +224,29 @@ describe('a territory', () => {
     await soon(() => says(page, 'ntMsg')).toBe('Failed: No signal')
     refuse('rn_stock_locations', 'POST')
     await page.locator('#ntName').press('Enter')
-    await soon(() => says(page, 'terrSub')).toBe('Created 32. Not created: the van of 32 — out of order.')
+    await soon(() => says(page, 'terrSub')).toBe(
+      'Created 32. Its throw-away accounts were created: 32 Throw-away. Not created: the van of 32 — out of order.',
+    )
 
-    const makeMissing = async () => {
-      await press(page, 'Create 1 missing throw-away account')
+    const makeMissing = async (what: string) => {
+      await press(page, `Create 1 missing ${what}`)
       await press(page, 'Continue', '#rnConfirm')
     }
-    site.line.by(losing('accounts'))
-    await makeMissing()
-    await soon(() => says(page, 'terrSub')).toMatch(/Not done: 32 Throw-away — /)
+    await makeMissing('van')
+    await soon(() => says(page, 'terrSub')).toBe('Nothing changed. Not done: the van of 32 — out of order')
     site.line.by()
-    await makeMissing()
+    await makeMissing('van')
+    await soon(() => says(page, 'terrSub')).toBe('Created the van of 32.')
+    expect(await page.locator('#internalMake').isVisible()).toBe(false)
+
+    await sql(`delete from accounts where name = '32 Throw-away' and distributor_id = $1`, marsh.distributor)
+    await sql(`delete from rn_stock_locations where name = '32' and distributor_id = $1`, marsh.distributor)
+    await page.reload()
+    site.line.by(losing('accounts'))
+    await makeMissing('throw-away account')
+    await soon(() => says(page, 'terrSub')).toMatch(/Created the van of 32. Not done: 32 Throw-away — /)
+    site.line.by()
+    await makeMissing('throw-away account')
     await soon(() => says(page, 'terrSub')).toBe('Throw-away accounts: created 32 Throw-away.')
     expect(await page.locator('#internalMake').isVisible()).toBe(false)
     const [t32] = await sql(

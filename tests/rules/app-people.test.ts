@@ -113,7 +113,9 @@ describe('throw-away accounts', () => {
     TERRS: [territory('01'), territory('12')],
     ACCT_BY: byTerritory(...accounts.map(([name, on]) => store(name, on))),
     SETT_BY: new Map(accounts.map(([name, , internal_kind]) => [name, { internal_kind }])),
+    VANS: new Map(['01', '12'].map(id => [id, []])),
   })
+  const both = organisation(['01 Throw-away', '01', 'writeoff'], ['12 Throw-away', '12', 'writeoff'])
 
   test.each([
     ['Create the throw-away accounts', organisation(['12 Throw-away', '12', null])],
@@ -125,14 +127,18 @@ describe('throw-away accounts', () => {
     ],
     [null, organisation(['01 Throw-away', '01', 'writeoff'], ['12 Write-Off', '12', 'writeoff'])],
     [null, { ...organisation(), TERRS: [] }],
+    ['Create 1 missing van', { ...both, VANS: new Map([['01', []]]) }],
+    ['Create 1 missing throw-away account', { ...organisation(['12 Gifts', '12', 'writeoff']), VANS: new Map() }],
+    [null, { ...both, VANS: null }],
   ])('the flag counts, not the name: %s', (offer, given) => {
     expect(internalOffer(given)).toBe(offer)
   })
 
-  test('the question names every account', () => {
+  test('the question names every account, and every territory that gets a van', () => {
     const given = organisation(['12 Write-off', '12', 'writeoff'], ['12 Promo', '12', 'promo'])
-    expect(internalQuestion(internalMissing(given), internalStale(given)).split('\n\n')).toEqual([
+    expect(internalQuestion(internalMissing(given), internalStale(given), given.TERRS).split('\n\n')).toEqual([
       "CREATE 1, flagged as the territory's own so nothing sold to them counts as revenue:\n  01 Throw-away",
+      'CREATE 2 vans, without which a territory has no inventory:\n  01\n  12',
       'RENAME 1:\n  12 Write-off → 12 Throw-away',
       'REMOVE 1 equipment and promo account from the earlier shapes (a machine on loan belongs to the equipment register, not an account) — only if nothing is on them:\n  12 Promo',
       'Go ahead?',

@@ -47,27 +47,22 @@ async function create(territory: Territory, kind: string, name: string): Promise
   return problem && `created, but NOT flagged: ${problem}`
 }
 
-/**
- * Creates throw-away accounts, and the territory's van if it has none yet. `made`: the names of the new accounts. `failures`: a line for each one
- * that was not created, or not marked as throw-away.
- */
+/** Creates the van of a territory that has none yet. Answers a line that says what went wrong, or null. */
+export async function createVan({ id, name, distributor_id }: Territory): Promise<string | null> {
+  const van = { distributor_id, territory_id: id, kind: 'territory', name }
+  const { error } = await client
+    .from('rn_stock_locations')
+    .upsert(van, { onConflict: 'territory_id', ignoreDuplicates: true })
+  return error && `the van of ${name} — ${error.message}`
+}
+
+/** Creates throw-away accounts. `made`: the names of the new ones. `failures`: a line for each that was not created, or not marked as throw-away. */
 export async function createInternalAccounts(
   territory: Territory,
   kinds: string[],
 ): Promise<{ made: string[]; failures: string[] }> {
   const made: string[] = []
   const failures: string[] = []
-  // The van comes first. If it fails, no account is created either: then the button for missing accounts shows, and its next press creates both.
-  const van = {
-    distributor_id: territory.distributor_id,
-    territory_id: territory.id,
-    kind: 'territory',
-    name: territory.name,
-  }
-  const vanAnswer = await client
-    .from('rn_stock_locations')
-    .upsert(van, { onConflict: 'territory_id', ignoreDuplicates: true })
-  if (vanAnswer.error) return { made, failures: [`the van of ${territory.name} — ${vanAnswer.error.message}`] }
   // All accounts that this login can read, on any territory: their names are taken.
   const accounts = await rnFetchAll(() => client.from('accounts').select('id, name'))
   for (const kind of kinds) {

@@ -5,7 +5,7 @@ import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { page } from '../state.ts'
-import { createInternalAccounts } from './internal.ts'
+import { createInternalAccounts, createVan } from './internal.ts'
 
 /** The id for the new territory, made when the form opens. So a second press on Create, after a lost answer, makes no second territory. */
 let newId = ''
@@ -17,7 +17,10 @@ function openNew(): void {
   openModal('mNewTerr', boxOf('ntName'))
 }
 
-/** Creates the territory, its van and its throw-away accounts. Answers a note about these accounts, or the error if there is no new territory. */
+/**
+ * Creates the territory, its van and its throw-away accounts. Answers a note about these accounts, and about a van that is missing, or the error if
+ * there is no new territory.
+ */
 async function makeTerritory(name: string): Promise<{ error: string } | { error: null; note: string }> {
   const distributor_id = page.ME!.distributor_id!
   // oxlint-disable-next-line fieldhand/one-way -- creates a territory
@@ -26,7 +29,9 @@ async function makeTerritory(name: string): Promise<{ error: string } | { error:
     .upsert({ id: newId, distributor_id, name })
     .select('id, name, distributor_id')
   if (error || !data[0]) return { error: error?.message || 'the server refused' }
+  const vanFailure = await createVan(data[0])
   const { made, failures } = await createInternalAccounts(data[0], Object.keys(RN_INTERNAL))
+  if (vanFailure !== null) failures.unshift(vanFailure)
   const notes = [
     made.length && ` Its throw-away accounts were created: ${made.join(', ')}.`,
     failures.length && ` Not created: ${failures.join('; ')}.`,

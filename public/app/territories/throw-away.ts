@@ -5,11 +5,12 @@ import type { Row } from '../../data/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Store, Territory } from '../state.ts'
 
-/** What `page` knows of all territories: `ACCT_BY` has the stores by territory, `SETT_BY` the settings by store. */
+/** What `page` knows of all territories: `ACCT_BY` has the stores by territory, `SETT_BY` the settings by store, `VANS` the vans by territory. */
 interface Organisation {
   TERRS: Territory[]
   ACCT_BY: Map<string, Store[]>
   SETT_BY: Map<string, Pick<Row<'rn_account_settings'>, 'internal_kind'>>
+  VANS: Map<string | null, unknown> | null
 }
 
 /** A throw-away account that a territory lacks, and the name that it will get. */
@@ -35,6 +36,10 @@ export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): Miss
       .map(kind => ({ territory, kind, name: rnInternalName(territory.name, kind) })),
   )
 }
+
+/** Finds the territories that have no van. A territory gets one when it is created, but that may have failed. */
+export const withoutVan = ({ TERRS, VANS }: Organisation): Territory[] =>
+  VANS ? TERRS.filter(({ id }) => !VANS.has(id)) : []
 
 /** The throw-away accounts that still have the name they were made with. They are renamed together with their territory. */
 export const namedAfter = ({ id, name }: Territory, { ACCT_BY, SETT_BY }: Omit<Organisation, 'TERRS'>) =>
@@ -69,20 +74,29 @@ export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): StaleA
   return stale
 }
 
-/** The words on the button that creates and tidies throw-away accounts; null when there is nothing to do. */
+/**
+ * The words on the button that creates and tidies throw-away accounts; null when there is nothing to do. The button also creates missing vans, but
+ * names them only if no account is missing. The question after the press names everything.
+ */
 export function internalOffer(organisation: Organisation): string | null {
   const missing = internalMissing(organisation).length
+  const vans = withoutVan(organisation).length
   const { drop, rename } = internalStale(organisation)
   const isTidy = !drop.length && !rename.length
-  if (!missing && isTidy) return null
+  if (!missing && !vans && isTidy) return null
   // How many throw-away accounts there should be.
   const all = Object.keys(RN_INTERNAL).length * organisation.TERRS.length
   if (missing === all && isTidy) return 'Create the throw-away accounts'
-  return missing ? `Create ${counted(missing, 'missing throw-away account')}` : 'Tidy the throw-away accounts'
+  if (missing) return `Create ${counted(missing, 'missing throw-away account')}`
+  return vans ? `Create ${counted(vans, 'missing van')}` : 'Tidy the throw-away accounts'
 }
 
-/** The question before throw-away accounts are created, renamed and deleted. */
-export function internalQuestion(missing: MissingAccount[], { drop, rename }: StaleAccounts): string {
+/** The question before throw-away accounts are created, renamed and deleted. `vanless`: territories that get a van, too. */
+export function internalQuestion(
+  missing: MissingAccount[],
+  { drop, rename }: StaleAccounts,
+  vanless: Territory[] = [],
+): string {
   const part = (heading: string, lines: string[]) =>
     lines.length ? [[heading, ...lines.map(line => `  ${line}`)].join('\n')] : []
   const createWords = `CREATE ${missing.length}, flagged as the territory's own so nothing sold to them counts as revenue:`
@@ -93,6 +107,10 @@ export function internalQuestion(missing: MissingAccount[], { drop, rename }: St
     ...part(
       createWords,
       missing.map(({ name }) => name),
+    ),
+    ...part(
+      `CREATE ${counted(vanless.length, 'van')}, without which a territory has no inventory:`,
+      vanless.map(({ name }) => name),
     ),
     ...part(
       `RENAME ${rename.length}:`,

@@ -1,24 +1,27 @@
-// The button that creates the throw-away accounts that territories lack, and tidies those that earlier versions of Fieldhand made.
+// The button that creates the throw-away accounts and vans that territories lack, and tidies accounts that earlier versions of Fieldhand made.
 import { isLive } from '../../data/index.ts'
 import { client, refusal, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
-import { $, draw, grouped, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { $, draw, grouped, html, rnConfirm, withAnd, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
-import { page, whenChanged, type Store } from '../state.ts'
-import { createInternalAccounts } from './internal.ts'
+import { page, whenChanged, type Store, type Territory } from '../state.ts'
+import { createInternalAccounts, createVan } from './internal.ts'
 import {
   internalMissing,
   internalOffer,
   internalQuestion,
   internalStale,
+  withoutVan,
   type MissingAccount,
   type StaleAccounts,
 } from './throw-away.ts'
 
-/** Shows the button that creates and tidies throw-away accounts, if there is something to do. */
+/** Shows the button, if there is something to do. */
 function offerTidy(): void {
-  const isRead = (['territories', 'accounts', 'account settings'] as const).every(read => !page.FAILED.has(read))
+  const isRead = (['territories', 'accounts', 'account settings', 'vans'] as const).every(
+    read => !page.FAILED.has(read),
+  )
   const offer = rnIsAdmin(page.ME?.role) && isRead ? internalOffer(page) : null
   $('internalMake').hidden = offer === null
   $('internalMake').textContent = offer
@@ -40,11 +43,18 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
   return data.length ? null : `${name} — not removed (this login may not delete accounts)`
 }
 
-/** Renames, creates and removes throw-away accounts, one after the other. Answers what came of it. */
-async function tidy(missing: MissingAccount[], { rename, drop }: StaleAccounts): Promise<Markup> {
+/** Creates vans for the territories in `vanless`, and renames, creates and removes throw-away accounts. Answers what came of it. */
+async function tidy(missing: MissingAccount[], { rename, drop }: StaleAccounts, vanless: Territory[]): Promise<Markup> {
   // The names of the accounts, by what was done to them. `failures`: a line for each that was left as it was.
   const done = { created: [] as string[], 'renamed to': [] as string[], removed: [] as string[] }
   const failures: string[] = []
+  // The names of the territories that have got a van.
+  const equipped: string[] = []
+  for (const territory of vanless) {
+    const failure = await createVan(territory)
+    if (failure === null) equipped.push(territory.name)
+    else failures.push(failure)
+  }
   // Renaming comes first: an account may still have the name that another territory's new account will get.
   for (const { account, name } of rename) {
     // oxlint-disable-next-line fieldhand/one-way -- names an account after its territory
@@ -66,16 +76,22 @@ async function tidy(missing: MissingAccount[], { rename, drop }: StaleAccounts):
     else failures.push(why)
   }
   const parts = Object.entries(done).flatMap(([what, names]) => (names.length ? `${what} ${names.join(', ')}` : []))
+  const words = [
+    (missing.length || rename.length || drop.length) &&
+      `Throw-away accounts: ${parts.join('; ') || 'nothing changed'}.`,
+    equipped.length && `Created the ${equipped.length > 1 ? 'vans' : 'van'} of ${withAnd(equipped)}.`,
+  ].filter(Boolean)
   const left = failures.length > 0 && html` <span class="gold"><b>Not done:</b> ${failures.join('; ')}</span>`
-  return html`Throw-away accounts: ${parts.join('; ') || 'nothing changed'}.${left}`
+  return html`${words.join(' ') || 'Nothing changed.'}${left}`
 }
 
 async function pressTidy(): Promise<void> {
   const missing = internalMissing(page)
   const stale = internalStale(page)
-  if (!missing.length && !stale.drop.length && !stale.rename.length) return
-  if (!(await rnConfirm(internalQuestion(missing, stale)))) return
-  const outcome = await withButtonOff('internalMake', 'Working…', () => tidy(missing, stale))
+  const vanless = withoutVan(page)
+  if (!missing.length && !stale.drop.length && !stale.rename.length && !vanless.length) return
+  if (!(await rnConfirm(internalQuestion(missing, stale, vanless)))) return
+  const outcome = await withButtonOff('internalMake', 'Working…', () => tidy(missing, stale, vanless))
   await loadTerritories()
   draw($('terrSub'), outcome)
 }
