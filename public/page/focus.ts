@@ -1,9 +1,11 @@
 // Keeps the keyboard's place when an act takes the focus away. Otherwise the next Tab would start at the top of the page, or the next key would press
 // a button that nobody has gone to.
 
-/** The heading of the view that shows; none while that view is locked. */
+/** The heading of the view that shows, or of the question for a territory; none while that view is locked. */
 const shownHeading = () =>
-  [...document.querySelectorAll<HTMLElement>('.wrap h1')].find(one => one.checkVisibility() && !one.closest('[inert]'))
+  [...document.querySelectorAll<HTMLElement>('.wrap h1, #rnTerrPick h1')].find(
+    one => one.checkVisibility() && !one.closest('[inert]'),
+  )
 
 /** Whether nothing usable has the focus. An element that was just hidden or disabled still counts as focused until the next frame. */
 export function isFocusLost(): boolean {

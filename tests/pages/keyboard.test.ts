@@ -88,6 +88,17 @@ test('nothing behind the sign-in card can be reached', async () => {
   }
 })
 
+test('who has to pick a territory comes from the question straight to the answers', async () => {
+  for (const address of ['calendar.html', 'visit.html']) {
+    const page = await open('joy', `${address}?t=00000000-0000-4000-8000-000000000000`)
+    await settles(() => focused(page)).toBe('Which territory?')
+    await page.keyboard.press('Tab')
+    expect(await focused(page)).toMatch(/^Territory /)
+    await page.keyboard.press('Shift+Tab')
+    expect(await page.evaluate(() => document.activeElement!.closest('main'))).toBe(null)
+  }
+})
+
 test('a key leads from any box of a count to the summary, and takes along what was typed', async () => {
   const page = await open('rae', 'visit.html')
   await page.locator('#pickRows button').first().click()

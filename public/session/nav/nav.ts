@@ -66,6 +66,9 @@ export function rnPickTerritory(
   // The panel begins below the header, also when the status bar pushes the header down later.
   panel.style.top = `calc(${document.querySelector('header')?.offsetHeight ?? 0}px + var(--rn-status, 0px))`
   document.body.append(panel)
+  // The panel covers the page. Otherwise, the Tab key would lead to boxes and buttons that nobody sees.
+  const covered = document.querySelector('main')
+  if (covered) covered.inert = true
   return panel
 }
 
