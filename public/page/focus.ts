@@ -22,19 +22,22 @@ function focusPlace(place: Element | null | undefined, focusVisible?: boolean): 
   place.focus({ preventScroll: true, focusVisible })
 }
 
+/** The rows of a list, without those that a search has hidden. */
+const rowsOf = (list: Element) => [...list.children].filter(row => !row.matches('[hidden]'))
+
 /**
  * Call it before an act. Answers a function for after the act, which gives a lost focus back: to the element that had it, else to the row that is now
  * in the place of its row, else to the heading.
  */
 export function rememberFocus(focused: Element | null = document.activeElement): () => void {
-  const row = focused?.closest('tr, li')
+  const row = focused?.closest('tr, li, .acct')
   const list = row?.parentElement
-  const rowIndex = row && list ? [...list.children].indexOf(row) : 0
+  const rowIndex = row && list ? rowsOf(list).indexOf(row) : 0
   // Keeps the focus ring for people who use the keyboard: the browser may forget that a key was used.
   const focusVisible = focused?.matches(':focus-visible') || undefined
   return () => {
     if (isFocusLost() && focused instanceof HTMLElement) focused.focus({ preventScroll: true, focusVisible })
-    if (isFocusLost() && list) focusPlace(list.children[rowIndex] ?? list.lastElementChild, focusVisible)
+    if (isFocusLost() && list) focusPlace(rowsOf(list)[rowIndex] ?? rowsOf(list).at(-1), focusVisible)
     if (isFocusLost()) focusPlace(shownHeading(), false)
   }
 }

@@ -77,6 +77,20 @@ test('a double press on Hide takes one store out of the pool, not the next one, 
   expect(await page.locator('.acct').count()).toBe(2)
 })
 
+test('who hides a store by key goes on at the next one that the filter shows', async () => {
+  for (const name of ['Alpha', 'Beta', 'Alpine', 'Altona']) await aStore(site.backend, here.territory, { name })
+  const page = await calendar()
+  await page.locator('#pq').fill('al')
+  for (const [hidden, next] of [
+    ['Alpha', 'Alpine'],
+    ['Altona', 'Alpine'],
+  ] as const) {
+    await inPool(page, hidden).locator('.hider').press('Enter')
+    await settles(() => page.evaluate(() => document.activeElement!.matches('.acct:focus-visible'))).toBe(true)
+    expect(await words(page, ':focus .name')).toBe(next)
+  }
+})
+
 test('a series is born on a day, and one of its occurrences goes its own way', async () => {
   const alpha = await repeating('Alpha', 2)
   const page = await calendar()

@@ -1,5 +1,5 @@
 // Hides a store in the list of stores beside the days (the pool), or shows it there again. Its calls stay as they are.
-import { client } from '../../page/index.ts'
+import { client, rememberFocus } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { changePlan, inTurn } from '../change.ts'
 import { isHidden } from '../grid/members.ts'
@@ -18,11 +18,13 @@ const toggleHide = (id: string): Promise<unknown> =>
       in_call_pool,
       updated_at: new Date().toISOString(),
     }
+    const restoreFocus = rememberFocus()
     await changePlan(
       // oxlint-disable-next-line fieldhand/one-way -- hides a store, or shows it again
       () => client.from('rn_account_settings').upsert(row, { onConflict: 'account_id' }).select('account_id'),
       () => isHidden(page, id) !== in_call_pool,
     )
+    restoreFocus()
   })
 
 export function wireHiding(): void {
