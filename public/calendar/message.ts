@@ -1,6 +1,6 @@
 // The message line under the grid: how the last act went, and below that whatever could not be read.
 import { tell, type Tone } from '../page/index.ts'
-import { html, type Markup } from '../theme/index.ts'
+import { $, html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
 
 /** A sentence for each thing that could not be read. */
@@ -46,6 +46,12 @@ export function wireMessage(): void {
     lastSuccess = ''
   }
   for (const press of ['pointerdown', 'keydown']) document.addEventListener(press, forget, true)
+  // On a tablet, the list of stores is below the days, and the message between them. Somebody far down in the list would miss it.
+  const days = $('days')
+  new IntersectionObserver(
+    ([grid]) => days.classList.toggle('passed', !grid!.isIntersecting && grid!.boundingClientRect.top < 0),
+    { rootMargin: `-${document.querySelector('header')!.offsetHeight}px 0px 0px` },
+  ).observe($('grid'))
 }
 
 /** Whether the plan may be changed. Where it may not, the message line says why. */

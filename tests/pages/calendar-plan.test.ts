@@ -91,6 +91,23 @@ test('who hides a store by key goes on at the next one that the filter shows', a
   }
 })
 
+test('on a tablet, a refusal is seen from far down in the pool, too', async () => {
+  for (let i = 10; i < 60; i++) await aStore(site.backend, here.territory, { name: `Store ${i}` })
+  const page = await calendar('', tablet)
+  site.line.by(refusing('rn_account_settings', 'POST'))
+  await inPool(page, 'Store 59').locator('.hider').tap()
+  await settles(() => message(page)).toBe('Failed: out of order')
+  const isSeen = () =>
+    page.locator('#msg').evaluate(line => {
+      const { left, top, height } = line.getBoundingClientRect()
+      return document.elementFromPoint(left + 20, top + height / 2) === line
+    })
+  await settles(isSeen).toBe(true)
+  await page.evaluate(() => scrollTo(0, 0))
+  await settles(() => page.locator('#days.passed').count()).toBe(0)
+  expect(await isSeen()).toBe(true)
+})
+
 test('a series is born on a day, and one of its occurrences goes its own way', async () => {
   const alpha = await repeating('Alpha', 2)
   const page = await calendar()
