@@ -27,10 +27,12 @@ const rowsOf = (list: Element) => [...list.children].filter(row => !row.matches(
 
 /**
  * Call it before an act. Answers a function for after the act, which gives a lost focus back: to the element that had it, else to the row that is now
- * in the place of its row, else to the heading.
+ * in the place of its `row`, else to the heading.
  */
-export function rememberFocus(focused: Element | null = document.activeElement): () => void {
-  const row = focused?.closest('tr, li, .acct')
+export function rememberFocus(
+  focused: Element | null = document.activeElement,
+  row = focused?.closest('tr, li'),
+): () => void {
   const list = row?.parentElement
   const rowIndex = row && list ? rowsOf(list).indexOf(row) : 0
   // Keeps the focus ring for people who use the keyboard: the browser may forget that a key was used.

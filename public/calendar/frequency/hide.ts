@@ -18,7 +18,8 @@ const toggleHide = (id: string): Promise<unknown> =>
       in_call_pool,
       updated_at: new Date().toISOString(),
     }
-    const restoreFocus = rememberFocus()
+    const { activeElement: pressed } = document
+    const restoreFocus = rememberFocus(pressed, pressed?.closest('.acct'))
     await changePlan(
       // oxlint-disable-next-line fieldhand/one-way -- hides a store, or shows it again
       () => client.from('rn_account_settings').upsert(row, { onConflict: 'account_id' }).select('account_id'),
