@@ -330,6 +330,8 @@ describe('a territory', () => {
 
     // Bo leaves territory 05. The expenses there are Rae's, who stays, so nobody has to be told of them.
     const bo = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: t05.id, name: 'Bo' })
+    const atStore = { distributor_id, territory_id: t12.id, dealer_id: marsh.alder.id }
+    const pat = await site.backend.login({ role: 'manager', name: 'Pat', ...atStore })
     const own = { distributor_id, territory_id: t05.id, week_ending: '2026-10-02', exp_gas: 12 }
     await rae.client.from('rn_week_checkins').insert(own).throwOnError()
     await page.reload()
@@ -355,9 +357,15 @@ describe('a territory', () => {
     )
     await page.goto('app.html?v=orgusers')
     await page.locator('#userExpand').click()
-    await page.locator(`[data-person="${bo.id}"]`).first().click()
-    await press(page, 'Delete login')
-    await press(page, 'Delete', '#rnConfirm')
+    const deleteLogin = async ({ id }: Login) => {
+      await page.locator(`[data-person="${id}"]`).first().click()
+      await press(page, 'Delete login')
+      await press(page, 'Delete', '#rnConfirm')
+    }
+    // A store's login names the store's territory, too. Its check-in owes Pat nothing, so no message covers the next press.
+    await deleteLogin(pat)
+    await soon(() => page.locator(`[data-person="${pat.id}"]`).count()).toBe(0)
+    await deleteLogin(bo)
     await soon(told).toBe(`Expenses are left on the check-in of territory 12 ${owed12} Bo can’t`)
     await page.goto('app.html?v=orgterr')
     for (const mine of [t12, marsh.t01]) await rowOf(page, mine).getByRole('button', { name: 'Make mine' }).click()

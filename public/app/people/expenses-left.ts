@@ -3,15 +3,19 @@ import { client } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'
 import { grouped, rnSay, withAnd } from '../../theme/index.ts'
 import { page, type Person } from '../state.ts'
+import { runsTerritories } from './logins.ts'
 import { nameOf } from './places.ts'
 
 /** People who have left a territory, until `sayExpensesLeft` has told what they are owed there. `from`: the territory's id. */
 const movedAway: { id: string; name: string; from: string }[] = []
 
-/** Notes that a person has left the territory that they were on, or that their login was deleted. Then call `sayExpensesLeft`. */
+/**
+ * Notes that a person has left the territory that they were on, or that their login was deleted. Then call `sayExpensesLeft`. People who work at a
+ * store have its territory, but no expenses there.
+ */
 export function noteLeft(person: Person): void {
   const { id, territory_id: from } = person
-  if (from) movedAway.push({ id, name: nameOf(person), from })
+  if (from && runsTerritories(person)) movedAway.push({ id, name: nameOf(person), from })
 }
 
 /** What people who have left a territory are owed there. */
