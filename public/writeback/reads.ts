@@ -26,13 +26,15 @@ export async function readTerritory(
         'account_id',
       ),
     ),
-    // Only calls that were made in Fieldhand: the others were read from a card, and are on it.
+    // Only calls that were made in Fieldhand: the others were read from a card, and are on it. A call that the database has opened for arrived goods
+    // isn't made yet while `visited_by` is null: once somebody begins it, it gets another day, and would be on the card twice.
     forIds(accountIds, some =>
       rnFetchAll(() =>
         client
           .from('rn_visits')
           .select('id, account_id, visit_date, week_ending, status')
           .eq('source', 'app')
+          .not('visited_by', 'is', null)
           .gte('visit_date', from)
           .in('account_id', some)
           .order('visit_date'),

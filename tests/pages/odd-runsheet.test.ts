@@ -75,7 +75,7 @@ test('what people have moved is found, and what nobody can read changes nothing'
   // Two calls were made since the import. One is on the day that can't be read in the workbook.
   const [store] = await site.backend.sql('select * from accounts where distributor_id = $1', [distributor_id])
   for (const day of ['2026-01-23', '2026-10-09']) {
-    const call = await aCall(site.backend, store!, { visit_date: day, week_ending: day })
+    const call = await aCall(site.backend, store!, { visit_date: day, week_ending: day, visited_by: admin.id })
     await aRow(site.backend, 'rn_visit_lines', {
       distributor_id,
       visit_id: call.id,

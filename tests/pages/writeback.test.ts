@@ -35,6 +35,7 @@ async function called(date: string, ...lines: Row[]): Promise<void> {
     visit_date: date,
     week_ending: date,
     status: 'complete',
+    visited_by: rep.id,
   })
   for (const line of lines) await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, ...line })
 }
@@ -118,6 +119,22 @@ test('what an open call has yet to get is written once it is over', async () => 
   expect(await words(page, '#cards')).toMatch(/once it is complete: .*2026-10-09 \(5099\)/)
   await say('complete', null)
   expect(await write()).toEqual([5, 9])
+})
+
+test('a call that was opened for arrived goods is written only once somebody has begun it', async () => {
+  await site.backend.sql('update rn_visit_lines set counted = null, delivered = null where account_id = $1', [store.id])
+  const page = await open('writeback.html', { who: rep, now })
+  const updateAfterBegunBy = async (who: string | null) => {
+    await site.backend.sql(`update rn_visits set status = 'open', visited_by = $2 where account_id = $1`, [
+      store.id,
+      who,
+    ])
+    await choose(page, [fileName, runsheetBook()])
+    await page.getByText('Done.').waitFor()
+    return words(page, '#cards')
+  }
+  expect(await updateAfterBegunBy(null)).toContain('no change')
+  expect(await updateAfterBegunBy(rep.id)).toContain('adding 1: 2026-10-09')
 })
 
 test('of an open call, parts whose figures are on the card already don’t wait to be written', async () => {
