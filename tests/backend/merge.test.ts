@@ -125,11 +125,13 @@ test.each([
   ['that somebody has begun stays theirs', 'rep', [null, 'mate'], 'rep'],
   ['is still to be begun if nobody has begun any of them', null, [null], null],
 ] as const)('a call %s', async (_, kept, others, expected) => {
+  const dayOf = (by: 'rep' | 'mate' | null) => (by === 'rep' ? '2026-03-02' : by ? '2026-03-03' : '2026-03-04')
   const call = async (by: 'rep' | 'mate' | null) =>
-    (await aCall(backend, at.store, { status: 'open', visited_by: by && at[by].id })).id as string
+    (await aCall(backend, at.store, { status: 'open', visited_by: by && at[by].id, visit_date: dayOf(by) }))
+      .id as string
   const id = await call(kept)
   const { visit } = await merge(id, ...(await Promise.all(others.map(call))))
-  expect(visit).toMatchObject({ id, visited_by: expected && at[expected].id })
+  expect(visit).toMatchObject({ id, visited_by: expected && at[expected].id, visit_date: dayOf(expected) })
 })
 
 test('a call that is thrown away takes back what nobody has decided yet, whoever asked', async () => {

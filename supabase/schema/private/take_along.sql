@@ -2,14 +2,14 @@
 -- among the paper: they go along because of the money that was taken on them. Special orders go along so that nobody requests them again.
 -- Of several undecided requests for the same part, only that of the first call stays, and none if another request for it is approved already.
 -- And if nobody has begun the kept call, because the database had opened it for arrived goods, it counts as begun by the person who made
--- the first of the others. It then takes the week of that call, too, because a check-in sheet may have listed that one already.
+-- the first of the others. It then takes the day and the week of that call, too, because a check-in sheet may have listed that one already.
 create or replace function private.take_along(kept uuid, others uuid[]) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   update rn_visits set merged = merged || others || array(select unnest(v.merged) from rn_visits v where v.id = any (others)) where id = kept;
-  update rn_visits v set visited_by = begun.visited_by, week_ending = begun.week_ending
+  update rn_visits v set visited_by = begun.visited_by, visit_date = begun.visit_date, week_ending = begun.week_ending
   from (
-    select visited_by, week_ending from rn_visits
+    select visited_by, visit_date, week_ending from rn_visits
     where id = any (others) and visited_by is not null order by array_position(others, id) limit 1) begun
   where v.id = kept and v.visited_by is null and v.source = 'app';
   update rn_invoices set visit_id = kept where visit_id = any (others);
