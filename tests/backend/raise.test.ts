@@ -129,6 +129,26 @@ test('a part that is on the shelf by now, or was put away, keeps its line there,
   expect(await join('02310')).toMatchObject([{ part_no: '77A' }, putAway, { part_no: '02310', par: null }])
 })
 
+test('a call can bring sixty parts onto a shelf of two hundred', async () => {
+  const { distributor_id, store } = at
+  await backend.sql(
+    `insert into rn_products (distributor_id, part_no) select $1, 'P' || n from generate_series(1, 300) n`,
+    [distributor_id],
+  )
+  await backend.sql(
+    `insert into rn_account_products (distributor_id, account_id, part_no) select $1, $2, 'P' || n from generate_series(1, 200) n`,
+    [distributor_id, store.id],
+  )
+  const asked = press(at, at.rep, order)
+  const joining = Array.from({ length: 60 }, (_, n) => ({
+    distributor_id,
+    account_id: store.id,
+    part_no: `P${n + 201}`,
+  }))
+  Object.assign(asked.p_save!, { joining })
+  expect((await raise(at.rep, asked)).shelf).toHaveLength(60)
+})
+
 /** Who waits for somebody else's lock. */
 const waits = `select from pg_locks where not granted and database = (select oid from pg_database where datname = current_database())`
 

@@ -20,18 +20,24 @@ begin
     'this login may not change this');
   step := 'joining';
   joining := (
+    -- Parts are worked out once for each line, and not for each pair of lines: on a long shelf, that would take longer than a request may.
+    with line as materialized (
+      select j || jsonb_build_object('account_id', store) as line, store,
+             private.part_of((j ->> 'product_id')::uuid, j ->> 'part_no', private.my_distributor()) as part
+      from jsonb_array_elements(joining) j cross join lateral (select private.standing_store((j ->> 'account_id')::uuid) as store) s
+    ), shelf as materialized (
+      select *, private.part_of(product_id, part_no, distributor_id) as part from rn_account_products where account_id in (select store from line)
+    )
     -- If a call brings a part in two spellings, both may have become the line that the shelf has.
     select jsonb_agg(joined.line) from (
       select distinct on (line ->> 'part_no') line
-      from jsonb_array_elements(joining) j
-      cross join lateral (select private.standing_store((j ->> 'account_id')::uuid) as store) s
-      cross join lateral (select j || jsonb_build_object('account_id', store) || coalesce((
-        select jsonb_build_object('part_no', part_no, 'par', coalesce((j ->> 'par')::numeric, par), 'service_label', service_label, 'sort', sort,
-          'source', source)
-        from rn_account_products
-        where account_id = store and (part_no = j ->> 'part_no' or
-          private.part_of(product_id, part_no, distributor_id) = private.part_of((j ->> 'product_id')::uuid, j ->> 'part_no', distributor_id))
-        order by active desc, part_no = j ->> 'part_no' desc limit 1), '{}') as line) l) joined);
+      from (
+        select l.line || coalesce((
+          select jsonb_build_object('part_no', part_no, 'par', coalesce((l.line ->> 'par')::numeric, par), 'service_label', service_label, 'sort', sort,
+            'source', source)
+          from shelf where account_id = l.store and (part_no = l.line ->> 'part_no' or part = l.part)
+          order by active desc, part_no = l.line ->> 'part_no' desc limit 1), '{}') as line
+        from line l) l) joined);
   perform private.write_rows('rn_account_products', joining, 'account_id, part_no');
   return jsonb_build_object('shelf', (
     select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')
