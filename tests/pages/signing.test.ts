@@ -200,6 +200,17 @@ test('Submit leads on to the other invoice of the call, which the store has sign
   expect(await statuses()).toEqual(['draft', 'void'])
 })
 
+test('Undo of a Submit leaves with the warehouse what a driver is to deliver on the same call', async () => {
+  await begin()
+  await sql('delete from rn_invoices where id = $1', call.slip.id)
+  await another({ status: 'ordered', ordered_at: '2026-10-14T08:00Z', pulled_at: '2026-10-14T09:00Z' }, { qty: 2 })
+  await open(call.invoice)
+  await sign('#signSubmit')
+  await page.locator('#rnUndo a').click()
+  await settles(said).toMatch(/^Undone\. Voided\. The call is open again/)
+  expect(await statuses()).toEqual(['void', 'ordered'])
+})
+
 test('a signature lands once, however often its answer is lost', async () => {
   await begin({ account: { terms: 'COD' } })
   await open(call.invoice)

@@ -34,7 +34,7 @@ const listOf = (docs: Sibling[]) => docs.map(nameAndStatus).join(', ')
 
 /**
  * Reads the document and the others of its call again before they are voided. If that fails, or if the document has changed, answers the reason as a
- * text instead. `undo`: the rep isn't asked, so a document that is signed stays even if it wasn't submitted yet.
+ * text instead. `undo`: the rep isn't asked, so only drafts that nobody has signed go along. A delivery stays: the warehouse may have pulled it.
  */
 export async function docsToVoid(
   doc: Pick<Doc, 'id' | 'visit_id' | 'status'>,
@@ -49,7 +49,7 @@ export async function docsToVoid(
   if (!now || now.status === 'draft' || (now.status !== doc.status && !isVoidedHere(now))) return CHANGED
   return {
     doc: now,
-    open: others.filter(one => !stays(one)),
+    open: others.filter(one => !stays(one) && (!undo || one.status === 'draft')),
     signed: others.filter(stays),
   }
 }
