@@ -1082,6 +1082,31 @@ test('a call begun anew without signal replaces the one held for that day, but n
   expect(await shelf()).toEqual(['002310 8 true', '109 3 true', '500 12 true'])
 })
 
+test('Start clean on a count that is only on this device first asks, because the new one would replace that count', async () => {
+  await begin()
+  await openStore()
+  await toList()
+  await site.line.cut()
+  await openStore()
+  await box('002310', 'count').fill('1')
+  await save(/^Saved on this device/)
+  await box('500', 'count').fill('2')
+  await page.clock.runFor(1000)
+  await page.goBack()
+  await page.locator('#v-pick.on').waitFor()
+  await openStore()
+  await settles(said).toMatch(/^Restored 1 line/)
+  await page.locator('#sheetMsg a', { hasText: 'Start clean instead' }).click()
+  await page.locator('#mAsk', { hasText: "a new visit takes the place of today's" }).getByText('Open the most').click()
+  await settles(() => box('500', 'count').inputValue()).toBe('')
+  await box('109', 'count').fill('3')
+  await save(/^Updated the count already saved on this device/)
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 1', '109 3'])
+})
+
 test('on a device’s first page a reading that fails turns nobody away, and the page comes later by itself', async () => {
   for (const [table, unread] of [
     ['profiles', 'who you are'],

@@ -27,6 +27,8 @@ async function askWhichOpen(
   calls: OpenCall[],
   typed: string | null,
 ): Promise<'newest' | 'merge' | 'new' | null> {
+  // The loading bar stops while the rep is asked.
+  rnBarFinish()
   const lineCounts = await Promise.all(calls.map(lineCountOf))
   const isOneWeek = new Set(calls.map(({ visit }) => visit.week_ending)).size === 1
   // The server merges calls, so none of them may have a save that is still held on this device.
@@ -130,7 +132,11 @@ export async function choose(
   if (startsNew) {
     const typed = !fromHistory && draftOf(account.id)
     if (typed && !(await mayLoseDraft(typed, 'Start new', account))) return null
-    return { call: null, copiedAt: null, merged: null, isLive, isAnew: calls.length > 0 }
+    // Without signal, the new call would take the place of today's if that is only on this device, so the rep is asked.
+    const answer = replaceableOn(account.id, rnToday()) ? await askWhichOpen(account, calls, null) : 'new'
+    if (!answer) return null
+    const call = answer === 'new' ? null : calls[0]!
+    return { call, copiedAt: call && copiedAt, merged: null, isLive, isAnew: calls.length > 0 }
   }
   // The open call whose row the rep has pressed, if that isn't the latest one.
   const older = calls.slice(1).find(call => call.visit.id === resumes)
@@ -152,8 +158,6 @@ export async function choose(
     const call = isDraftForNew ? null : savedCall
     return { call, draft: draftFor(call), copiedAt, merged: null, isLive }
   }
-  // The loading bar stops while the rep is asked.
-  rnBarFinish()
   // On which call the unsaved work is, in words; null if there is none.
   const draftPlace = isDraftForNew ? 'the new visit' : draftCall ? `the visit of ${draftCall.visit.visit_date}` : null
   // What the rep is told about the unsaved work; null if there is none.
