@@ -6581,7 +6581,7 @@ Functions: {
 { Args: { "p_visit": string }; Returns: Json
 },
 "rn_calls_owing":
-{ Args: { "p_visits": (string)[] }; Returns: (string)[]
+{ Args: { "p_territory": string }; Returns: (string)[]
 },
 "rn_can":
 { Args: { "cap": string }; Returns: boolean

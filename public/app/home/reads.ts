@@ -3,7 +3,6 @@ import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client, planAhead, waitBriefly } from '../../page/index.ts'
 import { readPayoutLines, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
-import { callsAwaitingDelivery } from './today.ts'
 
 /** Requests that are under way or were answered a moment ago, by the key that callers give them. */
 const sharedAnswers = new Map<string, Promise<unknown>>()
@@ -28,20 +27,24 @@ const idsOf = (rows: { id: string }[]) => rows.map(({ id }) => id)
  */
 const readPapers = (territory: Territory, accounts: Store[]) =>
   shared(`papers|${territory.id}`, async () => {
-    const papers = await forIds(idsOf(accounts), some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_invoices')
-          .select('id, visit_id, status, delivered_at, rn_visits!inner(id)')
-          .in('rn_visits.account_id', some)
-          .eq('rn_visits.status', 'open')
-          .neq('status', 'void'),
+    const [papers, owing] = await Promise.all([
+      forIds(idsOf(accounts), some =>
+        rnFetchAll(() =>
+          client
+            .from('rn_invoices')
+            .select('id, visit_id, status, delivered_at, rn_visits!inner(id)')
+            .in('rn_visits.account_id', some)
+            .eq('rn_visits.status', 'open')
+            .neq('status', 'void'),
+        ),
       ),
-    )
-    const sent = callsAwaitingDelivery(papers.data)
-    if (papers.error || !sent.size) return papers
-    const { data: owing, error } = await client.rpc('rn_calls_owing', { p_visits: [...sent] }, { get: true })
-    return { ...papers, data: papers.data.filter(({ visit_id }) => !owing?.includes(visit_id!)), error }
+      client.rpc('rn_calls_owing', { p_territory: territory.id }, { get: true }),
+    ])
+    return {
+      ...papers,
+      data: papers.data.filter(({ visit_id }) => !owing.data?.includes(visit_id!)),
+      error: papers.error ?? owing.error,
+    }
   })
 
 /** Calls `read` once the calls that repeat are on the calendar for the weeks ahead, but doesn't wait long for that. */
