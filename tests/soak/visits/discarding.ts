@@ -99,6 +99,10 @@ export async function tidyHeld(play: Play, tab: Tab): Promise<void> {
   // The page may be sending the work by itself at this moment, and the button is gone.
   if (!(await clicked(button))) return
   if (!isDiscard) {
+    const sight = await done(page, 'heldMsg pickMsg')
+    // The page asks first if another tab is at work on the store.
+    if (!sight.confirms) return
+    await press(page, '#rnConfYes')
     await done(page, 'heldMsg pickMsg')
     return
   }
