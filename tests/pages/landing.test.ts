@@ -65,7 +65,7 @@ async function moreIsOrdered(): Promise<Page> {
   const theirs = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: mate })
   await theirs.locator('#sheetRows [data-box=order]').fill('30')
   await theirs.locator('#saveVisit').click()
-  await settles(() => wordsOn(theirs, '#sheetMsg')).toMatch(/^Saved/)
+  await settles(() => wordsOn(theirs, '#sheetMsg')).toMatch(/^Saved \d/)
   return theirs
 }
 

@@ -717,7 +717,7 @@ test.each(['10', '8'])('of %s that were just typed only what is turned down is o
   const left = Number(typed) - 5
   await settles(() => words(page, '#sheetMsg')).toContain(`S stays ordered, ${left} of it`)
   await page.locator('#saveVisit').click()
-  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved/)
+  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved \d/)
   expect(
     await backend.sql(
       `select ordered::float from rn_visit_lines l join rn_visits v on v.id = visit_id where v.account_id = $1 and part_no = 'S'`,
@@ -769,7 +769,7 @@ test.each([
   await aRow(backend, 'rn_special_order_turndowns', own)
   await order('A').fill('7')
   await page.locator('#saveVisit').click()
-  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved/)
+  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved (\d|on this device)/)
   await line.mend()
   await page.locator('#crumbSheet .toPick').click()
   const owes = () =>
@@ -797,7 +797,7 @@ test('what is ordered anew after it was turned down comes back with the draft', 
   await settles(() => words(page, '#sheetMsg')).toMatch(/never saved/)
   expect(await order.inputValue()).toBe('5')
   await page.locator('#saveVisit').click()
-  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved/)
+  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved \d/)
   await page.reload()
   await settles(() => order.inputValue()).toBe('5')
 })

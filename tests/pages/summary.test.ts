@@ -238,7 +238,7 @@ test('what another device has ordered meanwhile is billed under its own number, 
   const own = page
   await onSheet({ B: 3, Q: 24 })
   await page.locator('#saveVisit').click()
-  await settles(() => words('#sheetMsg')).toMatch(/^Saved/)
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
   page = own
   await page.locator('#sumInvoice').click()
   expect(await raised()).toBe('Generated — invoice, 2 lines, $165.00 · OEM slip, 1 line.')
