@@ -682,7 +682,7 @@ test('the picker lists what was ordered before and what the calls ahead stock, a
   await enter()
   await page.locator('#loadBtn').click()
   await shows('load')
-  expect(await list()).toEqual([
+  await settles(list).toEqual([
     ['A', 'Main St., 4, 2 weeks ago', '3 on the van'],
     ['B', 'Main St., 4, 2 weeks ago', 'not counted'],
     ['C', 'delivery accounts only', ''],
