@@ -112,8 +112,10 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   // The reason can be saved before anybody knows the quantity.
   await qty.fill('')
   await page.locator('#saveVisit').click()
-  await settles(() => qty.inputValue()).toBe('')
+  // Until then, the message is that of the save before.
+  await page.locator('#saveVisit:enabled').waitFor()
   await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
+  expect(await qty.inputValue()).toBe('')
   expect(await note.inputValue()).toBe('dropped in the van')
 
   // An OEM part is ordered in cases, and thrown away as it comes. Though no van carries it, nothing is requested.
