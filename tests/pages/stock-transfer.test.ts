@@ -142,6 +142,7 @@ test('one van sends, the other signs, and both move once', async () => {
   await page.locator('#xferBack').click()
   expect(await page.locator('#openXfers').isVisible()).toBe(false)
   land()
+  await quiet(page)
   expect(await page.locator('#handRows td:nth-child(4)').allTextContents()).toEqual(['3'])
 
   // Ada's page doesn't know yet that the transfer was signed, and she declines it.
@@ -292,5 +293,5 @@ test('what somebody else covers is not called empty, and opens to whoever stands
   await page.reload()
   await shows(page, 'hand')
   await page.locator('#handHead').click()
-  expect(await page.locator('#handRows td:nth-child(4)').allInnerTexts()).toEqual(['10', '-1'])
+  await settles(() => page.locator('#handRows td:nth-child(4)').allInnerTexts()).toEqual(['10', '-1'])
 })
