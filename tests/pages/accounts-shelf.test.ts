@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { cases, terms } from '../pricing.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { copied, settles, sheetsOf, tablet } from './kit.ts'
 import { gate, losing, refusing, writes, type Gate } from './line.ts'
 
@@ -60,12 +60,7 @@ async function open(who: Login, { day = '2026-09-25', face = 'Stock', account = 
 }
 
 const box = (page: Page, key: string, i = 0) => page.locator(`#shelfList [data-s="${i}"][data-k=${key}]`)
-const words = (page: Page, selector: string) =>
-  page
-    .locator(selector)
-    .first()
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (page: Page, selector: string) => wordsOn(page, `${selector} >> nth=0`)
 const grey = (page: Page, key: string) => box(page, key).getAttribute('placeholder')
 async function save(page: Page): Promise<string | null> {
   const said = () => page.locator('#cardShelf .saveMsg').textContent()
@@ -573,7 +568,7 @@ test('another price list has other costs, or none', async () => {
   })
   const page = await open(admin, { face: 'Pricing' })
   const costs = () => page.locator('.c-cost').allInnerTexts()
-  expect(await costs()).toEqual(['$640.00', '$10.00'])
+  await settles(costs).toEqual(['$640.00', '$10.00'])
   await page.locator('#cardSettings h2').click()
   await page.locator('#f_price_list_id').selectOption('East')
   const aside = () => page.locator('#shelfList .scroll').evaluate(({ scrollLeft }) => scrollLeft)

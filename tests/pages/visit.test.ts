@@ -59,6 +59,8 @@ const words = (selector: string) => wordsOn(page, selector)
 const said = () => words('#sheetMsg')
 const save = async (says: RegExp) => {
   await page.locator('#saveVisit').click()
+  // While the save runs, the message may be that of the one before.
+  await page.locator('#saveVisit:enabled').waitFor({ state: 'attached' })
   await settles(said).toMatch(says)
 }
 const toList = async () => {
@@ -710,7 +712,7 @@ test('a stop where nothing was sold is closed with its reason and what the van l
   site.line.by()
   await dialog.locator('#lostCancel').click()
   await page.locator('#visitNotes').fill('back at noon')
-  await save(/^Saved/)
+  await save(/^Saved \d/)
   expect(await site.backend.sql('select outcome from rn_visits where account_id = $1', [store.id])).toEqual([
     { outcome: null },
   ])
