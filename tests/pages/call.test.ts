@@ -50,6 +50,8 @@ const box = (part: string, what = 'count') =>
   page.locator('#sheetRows tr', { hasText: part }).locator(`[data-box=${what}]`)
 const save = async (says: RegExp | string) => {
   await page.locator('#saveVisit').click()
+  // While the save runs, the message may be that of the one before.
+  if (says !== 'Saving…') await page.locator('#saveVisit:enabled').waitFor({ state: 'attached' })
   await settles(said).toMatch(says)
 }
 const answer = (name: string | RegExp) => page.locator('#mAsk.on').getByRole('button', { name }).click()
@@ -312,10 +314,10 @@ test('nor does one that is thrown away from the list', async () => {
   await called({ A1: 9 })
   await page.reload()
   await openStore()
-  const landed = gate()
+  const [passes, landed] = [gate(), gate()]
   site.line.by(async ({ path, method }, pass) => {
     if (method !== 'POST' || !path.includes('rn_visit_save')) return pass()
-    await new Promise(done => setTimeout(done, 2000))
+    await passes.opened
     return pass().finally(landed.open)
   })
   await box('A1').fill('1')
@@ -323,6 +325,10 @@ test('nor does one that is thrown away from the list', async () => {
   await page.locator('#crumbSheet .toPick').click()
   await answer('Leave without saving')
   await page.locator('#openList [data-cancel]').click()
+  // The page asks only once the save has landed.
+  await page.waitForTimeout(500)
+  expect(await page.locator('#mAsk.on').count()).toBe(0)
+  passes.open()
   await answer('Discard the visit')
   await settles(() => words('#pickMsg')).toBe('Discarded the visit of 2026-10-13.')
   await landed.opened
@@ -692,6 +698,7 @@ test('what was typed on a new call beside a saved one is found again', async () 
   await settles(said).toMatch(/^Restored 1 line/)
   await back()
   await page.goForward()
+  await page.locator('#v-sheet.on').waitFor()
   await settles(said).toMatch(/^Restored 1 line/)
   expect([await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['', '2'])
   await save(/^Saved \d/)

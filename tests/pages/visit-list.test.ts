@@ -523,6 +523,8 @@ test('a save that the database had no time for is held, and goes whenever it has
   )
   await toList()
   for (let i = 0; i < 4; i++) {
+    // Empties the message, so that the next one is the answer to this press.
+    await page.locator('#heldMsg').evaluate(line => line.replaceChildren())
     await page.locator('#heldList [data-send]').click()
     await settles(() => words('#heldMsg')).toBe('The database is busy — it is safe where it is.')
   }
