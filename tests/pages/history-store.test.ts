@@ -203,6 +203,10 @@ test('a price that somebody else of the store has set meanwhile shows in place o
     await page.getByLabel(label).fill(figure)
     await page.getByLabel(label).press('Enter')
   }
+  const onFile = () =>
+    site.backend.sql('select retail_price::float, labor_time::float from rn_account_products where account_id = $1', [
+      store.id,
+    ])
   const [first, second] = both as [Page, Page]
   await type(first, 'Retail $', '33')
   await says(first, '#rrMsg').toContain('Saved the retail on 5068')
@@ -210,7 +214,7 @@ test('a price that somebody else of the store has set meanwhile shows in place o
   await says(second, '#rrMsg').toContain('Saved the time on 5068')
   await second.getByLabel('Retail $').focus()
   await type(first, 'Retail $', '34')
-  await says(first, '#rrMsg').toContain('Saved the retail on 5068')
+  await settles(onFile).toEqual([{ retail_price: 34, labor_time: 1 }])
   await type(second, 'Retail $', '40')
   await says(second, '#rrMsg').toBe(
     'This has changed since you opened it: the retail on 5068 is 34 now. Type yours again to put it in its place.',
@@ -219,11 +223,7 @@ test('a price that somebody else of the store has set meanwhile shows in place o
   await type(second, 'Retail $', '40')
   await says(second, '#rrMsg').toContain('Saved the retail on 5068')
   await type(second, 'Retail $', '41')
-  await settles(() =>
-    site.backend.sql('select retail_price::float, labor_time::float from rn_account_products where account_id = $1', [
-      store.id,
-    ]),
-  ).toEqual([{ retail_price: 41, labor_time: 1 }])
+  await settles(onFile).toEqual([{ retail_price: 41, labor_time: 1 }])
 })
 
 test('whoever goes back while the cursor is in a box keeps its figure, and is asked before leaving the page', async () => {
