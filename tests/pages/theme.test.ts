@@ -231,13 +231,16 @@ describe('the load bar', () => {
   test('never moves back when a new load catches it', async () => {
     const page = await open({ trial: '' })
     await page.goto('trial.html')
-    const widths = await use(page, async theme => {
+    const widths = await use(page, theme => {
       const width = () => document.querySelector('#rnLoadBar .fill')!.getBoundingClientRect().width
-      const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
+      // A real pause might last until the bar has ended.
+      const moveOn = () => {
+        for (const animation of document.getAnimations()) animation.currentTime = 100
+      }
       theme.rnBarStart(50, true)
-      await pause(100)
+      moveOn()
       theme.rnBarFinish()
-      await pause(100)
+      moveOn()
       const before = width()
       theme.rnBarStart()
       return [before, width()]
