@@ -419,6 +419,8 @@ describe('what the distributor tells others', () => {
       ['Subject', 'title', ''],
     ] as const) {
       await mail.getByLabel(box).fill(typed)
+      // Empties the message, so that the next one is the answer to this press.
+      await page.locator('#shopMsg').evaluate(line => line.replaceChildren())
       await press(page, 'Save visit update email')
       const onFile = () => sql('select title, body from rn_shop_cards where distributor_id = $1', marsh.id)
       await soon(async () => (await onFile())[0]?.[column] ?? '').toBe(typed)
