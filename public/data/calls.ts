@@ -7,6 +7,9 @@ import type { DocumentsSent, VisitJob, VisitSent } from './replay.ts'
 import { rnSoldSince } from './sold.ts'
 import type { Client, Insert, Row } from './types.ts'
 
+/** A condition for `or`: leaves out calls that the database has opened for arrived goods, and that nobody has begun. */
+export const RN_BEGUN = 'visited_by.not.is.null,source.neq.app'
+
 /** The open calls of a store, latest first. `account`: the id of the store. */
 export const rnOpenCalls = (client: Client, account: string) =>
   client

@@ -4,6 +4,7 @@ import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
 export {
+  RN_BEGUN,
   rnCallLines,
   rnCallOnFile,
   rnDropCall,

@@ -171,6 +171,22 @@ describe('the list', () => {
   })
 })
 
+test('how often a store is called on is estimated from calls that somebody has made', async () => {
+  const acme = await store('Acme Motors', {})
+  for (const visit_date of ['2026-08-03', '2026-08-17'])
+    await aCall(site.backend, acme, { visit_date, visited_by: admin.id })
+  // The database has opened this one for arrived goods.
+  const { id } = await aCall(site.backend, acme, { visit_date: '2026-09-14', status: 'open' })
+  const page = await open()
+  const estimate = page.locator('[data-estimate]')
+  await estimate.click()
+  await page.getByText('Nothing set. 1 had too few calls to tell (Acme Motors) — set those by hand.').waitFor()
+  await site.backend.sql('update rn_visits set visited_by = $2 where id = $1', [id, admin.id])
+  await estimate.click()
+  await page.getByText('Set the call frequency on 1 account from their history.').waitFor()
+  expect(await stored('select call_frequency_weeks from rn_account_settings where distributor_id = $1')).toEqual(['3'])
+})
+
 describe('a call that is dated wrong', () => {
   test('is put right with one tap, and the list moves along', async () => {
     const acme = await store('Acme Motors', { call_frequency_weeks: 2 })

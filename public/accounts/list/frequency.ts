@@ -1,5 +1,5 @@
 // Estimates how often stores are called on, from their past calls, and saves that.
-import { batches, isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { batches, isLive, NO_SIGNAL, RN_BEGUN, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { estimateFrequency } from './estimate.ts'
@@ -37,7 +37,7 @@ export async function fillFrequency(accounts: string[]): Promise<FillResult> {
   const dates = new Map<string, string[]>()
   for (const accountIds of batches(accountsToFill)) {
     const callsAnswer = await rnFetchAll(() =>
-      client.from('rn_visits').select('id, account_id, visit_date').in('account_id', accountIds),
+      client.from('rn_visits').select('id, account_id, visit_date').in('account_id', accountIds).or(RN_BEGUN),
     )
     // The device's older copy won't do: once set, a frequency is not estimated again.
     if (!isLive(callsAnswer)) return failedWith(callsAnswer.error)

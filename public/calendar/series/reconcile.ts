@@ -1,6 +1,6 @@
 // Corrects the planned calls: they have to match how often each store is called, and which visits were made. Every step may be repeated: what fails
 // is done when the plan is next read.
-import { batches, isLive, rnFetchAll } from '../../data/index.ts'
+import { batches, isLive, RN_BEGUN, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { page, type Settings } from '../state.ts'
@@ -56,7 +56,7 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
           .in('account_id', some)
           .gte('visit_date', open[0]!.planned_on)
           .lte('visit_date', today)
-          .or('visited_by.not.is.null,source.neq.app'),
+          .or(RN_BEGUN),
       ),
     ),
   )

@@ -1,5 +1,5 @@
 // Reads the figures of one account, also from times when it was on another territory.
-import { rnFetchAll } from '../../data/index.ts'
+import { RN_BEGUN, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isInPot, potCollected, rnSnapWeekEnd, rnToday } from '../../session/index.ts'
 import { cardsOf } from '../runsheets.ts'
@@ -19,9 +19,6 @@ export const readAccount = (id: string) =>
       .maybeSingle(),
   ])
 
-/** Leaves out calls that were opened for arrived goods, and that nobody has begun. */
-const begun = 'visited_by.not.is.null,source.neq.app'
-
 /** Reads all that an account's figures are made from. `year`: the lines of calls are only read from that year on. */
 const readAll = (id: string, year: string) =>
   Promise.all([
@@ -37,13 +34,13 @@ const readAll = (id: string, year: string) =>
     rnFetchAll(() =>
       client.from('rn_invoices').select('id').eq('account_id', id).not('spiff_paid_outside_at', 'is', null),
     ),
-    rnFetchAll(() => client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', id).or(begun)),
+    rnFetchAll(() => client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', id).or(RN_BEGUN)),
     rnFetchAll(() =>
       client
         .from('rn_visit_lines')
         .select('id, part_no, counted, ordered, delivered, rn_visits!inner(visit_date, week_ending)')
         .eq('rn_visits.account_id', id)
-        .or(begun, { referencedTable: 'rn_visits' })
+        .or(RN_BEGUN, { referencedTable: 'rn_visits' })
         .gte('rn_visits.visit_date', `${year}-01-01`),
     ),
     client.from('rn_spiff_pot').select('paid_spiff, paid_oem').eq('account_id', id).maybeSingle(),
