@@ -1,5 +1,5 @@
 // Calls and held work are thrown away.
-import { answer, clicked, done, hush, press } from '../hands.ts'
+import { answer, clicked, done, hush, press, type Sight } from '../hands.ts'
 import { forgetEverywhere, leave } from './drafts.ts'
 import { isPar, isTyped, settle, sheetsOf, type Play, type Store, type Tab } from './play.ts'
 import { findCalls, standing } from './standing.ts'
@@ -76,6 +76,21 @@ export async function cancelOnList(play: Play, tab: Tab): Promise<void> {
   else perhapsDiscarded(play, visit, store)
 }
 
+/**
+ * Waits until the page says or asks something after the press on Send, or the work is gone: the page may have sent it by itself a moment before, and
+ * then says nothing.
+ */
+async function sent(page: Tab['page'], id: string): Promise<Sight> {
+  await page.waitForFunction(
+    async job =>
+      !!document.querySelector('#mAsk.on, #rnConfirm[open], #heldMsg:not(:empty), #pickMsg:not(:empty)') ||
+      !(await window.rnOutbox!.get(job)),
+    id,
+    { timeout: 60_000 },
+  )
+  return done(page)
+}
+
 /** The rep sends or discards one piece of the work that is held on the device. */
 export async function tidyHeld(play: Play, tab: Tab): Promise<void> {
   const { page } = tab
@@ -99,11 +114,10 @@ export async function tidyHeld(play: Play, tab: Tab): Promise<void> {
   // The page may be sending the work by itself at this moment, and the button is gone.
   if (!(await clicked(button))) return
   if (!isDiscard) {
-    const sight = await done(page, 'heldMsg pickMsg')
+    if (!(await sent(page, job.id)).confirms) return
     // The page asks first if another tab is at work on the store.
-    if (!sight.confirms) return
     await press(page, '#rnConfYes')
-    await done(page, 'heldMsg pickMsg')
+    await sent(page, job.id)
     return
   }
   const hasPaper = await page.evaluate(
