@@ -205,6 +205,14 @@ async function retryFailedReads(): Promise<void> {
 /** The options of a probe, a request that only asks whether anything answers at all. */
 const PROBE: RequestInit = { cache: 'no-store', credentials: 'omit' }
 
+/**
+ * Whether the page was opened by Back or Forward, or with a tab that the browser has opened again. Browsers then answer requests from their own cache,
+ * and the page would take old answers for new ones. For other pages the cache stays on: without it, a browser asks for permission before each request
+ * to another address.
+ */
+const isOpenedAgain =
+  (performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming | undefined)?.type === 'back_forward'
+
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')
 
 /** With these status codes, a proxy, a network or the hosted service says that the server behind it is out. */
@@ -261,7 +269,7 @@ async function fetchWhole(
   const sentAt = Date.now()
   let response: Response
   try {
-    response = await fetch(input, { ...init, signal })
+    response = await fetch(input, { ...init, signal, ...(isOpenedAgain && { cache: 'no-store' }) })
     releaseRequests()
     if (isFromBackend(response)) noteAnswer()
   } catch (error) {

@@ -126,6 +126,29 @@ describe('the list', () => {
     expect(await text(page, '#listSub')).not.toContain('Retired')
   })
 
+  test('shows after Back what has changed meanwhile, and not the answers that the browser has kept', async () => {
+    await store('Acme Motors')
+    // With a clock of the test's own, a page can't know that it was opened by Back.
+    const page = await open(admin, '', { now: undefined })
+    await settles(() => names(page)).toEqual(['Acme Motors'])
+    await page.goto('install.html')
+    await stored(`update accounts set name = 'Birch Auto' where distributor_id = $1`)
+    // Browsers use what they have kept only until the page has loaded. So one picture on it is late.
+    const picture = gate()
+    site.files.by(async ({ path }, pass) => {
+      if (path === '/late.png') await picture.opened
+      return pass()
+    })
+    await page.addInitScript(() =>
+      addEventListener('DOMContentLoaded', () => {
+        document.body.append(Object.assign(new Image(), { src: 'late.png' }))
+      }),
+    )
+    await page.goBack({ waitUntil: 'commit' })
+    await settles(() => names(page)).toEqual(['Birch Auto'])
+    picture.open()
+  })
+
   test('holds thousands of stores like a few, and is found again where it was left', async () => {
     await site.backend.sql(
       `insert into accounts (distributor_id, territory_id, name)
