@@ -87,6 +87,9 @@ describe('whoever signs in', () => {
     await inPage(second, ({ client }) => client.auth.signOut())
     await settles(() => cardSays(page)).toBe(timedOut)
     expect(await page.locator('#email').inputValue()).toBe(round.rep.email)
+    await page.emulateMedia({ media: 'print' })
+    expect(await page.locator('#stores').isVisible()).toBe(false)
+    await page.emulateMedia({ media: null })
     await signIn(page, round.rep)
     await settles(() => cardSays(page)).toBe(false)
     expect([
