@@ -5,5 +5,6 @@ select d.id, d.distributor_id, d.doc_date, v.name as location_name, v.territory_
        d.status, d.notes, d.pulled_at, d.pulled_by, d.verified_at
 from private.loads_to_pull d
 join rn_stock_locations v on v.id = d.location_id;
+alter view rn_pull_queue set (security_barrier = true);
 
 -- Who is signed in may: select

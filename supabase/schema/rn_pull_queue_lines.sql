@@ -4,5 +4,6 @@ select l.id, l.stock_doc_id, l.sort, coalesce(p.part_no, l.part_no) as part_no,
 from private.loads_to_pull d
 join rn_stock_doc_lines l on l.stock_doc_id = d.id
 left join rn_products p on p.id = l.product_id;
+alter view rn_pull_queue_lines set (security_barrier = true);
 
 -- Who is signed in may: select

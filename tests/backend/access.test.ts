@@ -1233,3 +1233,26 @@ test('a view that runs as its owner is written to by nobody, but for what is nam
       group by relname`),
   ).toEqual([{ view: 'rn_delivery_queue', columns: ['customer_po', 'printed_at', 'pulled_by', 'pulled_lines'] }])
 })
+
+test('what somebody looks for is compared with no row that a view hides from them', async () => {
+  const theirs = `where distributor_id = '${places.far.distributor_id}'`
+  await backend.sql(`set session_replication_role = replica;
+    update rn_invoice_lines set note = 'theirs' ${theirs};
+    update rn_stock_doc_lines set part_no = 'theirs', product_id = null, stock_doc_id = '${places.far.rows['rn_stock_docs load']!.id}' ${theirs};
+    update rn_stock_locations set name = 'theirs' ${theirs};
+    reset session_replication_role`)
+  // With many rows, Postgres may choose by itself to look through a whole table.
+  await backend.sql('set enable_nestloop = off; set enable_indexscan = off; set enable_bitmapscan = off')
+  const told: string[] = []
+  for (const [view, column] of [
+    ['rn_delivery_queue_lines', 'note'],
+    ['rn_pull_queue_lines', 'part_no'],
+    ['rn_pull_queue', 'location_name'],
+  ] as const) {
+    // Postgres refuses this pattern as soon as it meets a text that begins like it. So a refusal tells that there is one.
+    const look = async ({ client }: Login) => (await client.from(view).select('id').like(column, 'their\\')).error
+    if (!(await look(rival))) told.push(`${view} tells their own admin nothing`)
+    for (const { role, me } of logins) if (await look(me)) told.push(`${view} tells ${role}`)
+  }
+  expect(told).toEqual([])
+})
