@@ -70,6 +70,9 @@ let keepsReads = true
  */
 export const RN_READY_KEY = 'rn.warmed.8'
 
+/** The name of the Dashboard's own database on the device, which holds copies of what dealers bought and sold. */
+export const RN_HISTORY_DB = 'rn-history'
+
 /** The device's copies of answers. */
 export const rnReads = {
   get: (key: string) => rnTx<CachedRead | undefined>('reads', 'readonly', store => store.get(key)),
@@ -99,11 +102,16 @@ export const rnReads = {
       (await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since)))) ?? 0
     return recent <= maxCopies - 100
   },
-  /** Deletes all copies. `forGood`: this page makes no new ones either. */
+  /** Deletes all copies, the Dashboard's as well. `forGood`: this page makes no new ones either. */
   async clear(forGood = false): Promise<true> {
     keepsReads &&= !forGood
     device.remove(RN_READY_KEY)
     await rnTx('reads', 'readwrite', store => store.clear())
+    try {
+      indexedDB.deleteDatabase(RN_HISTORY_DB)
+    } catch {
+      // A browser that allows no databases has no copies.
+    }
     return true
   },
   size: async () => (await rnTx('reads', 'readonly', store => store.count())) ?? 0,

@@ -17,7 +17,17 @@ export {
 export { rnIsWorkedOn, rnWorkOn } from './at-work.ts'
 export { RN_CACHEABLE } from './cacheable.ts'
 export { rnTrueNow } from './clock.ts'
-export { rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, rnUnkept, RN_READY_KEY } from './device.ts'
+export {
+  rnDb,
+  rnFallback,
+  rnKeepStorage,
+  rnKeyFor,
+  rnReads,
+  rnTx,
+  rnUnkept,
+  RN_HISTORY_DB,
+  RN_READY_KEY,
+} from './device.ts'
 export { deviceStore } from './device-store.ts'
 export {
   rnChangeHeld,

@@ -111,11 +111,22 @@ describe('whoever signs in', () => {
       inPage(page, async ({ client }) => (await client.from('accounts').select('name').eq('name', 'Birch Auto')).data)
     expect(await oneStore()).toEqual([{ name: 'Birch Auto' }])
     await copied(page)
+    await page.evaluate(
+      () =>
+        new Promise<void>(done => {
+          const dashboard = indexedDB.open('rn-history')
+          dashboard.onsuccess = () => {
+            dashboard.result.close()
+            done()
+          }
+        }),
+    )
     await inPage(second, ({ client }) => client.auth.signOut())
     await settles(() => cardSays(page)).toBe(timedOut)
     await signIn(page, manager)
     await settles(() => page.url()).toBe(`${site.url}bare.html?a=7#note`)
     for (const tab of [page, second]) await settles(() => shows(tab)).toBe('Sam: none')
+    expect((await page.evaluate(() => indexedDB.databases())).map(({ name }) => name)).toEqual(['runsheet'])
     await site.line.cut()
     for (const tab of [page, second]) {
       await tab.reload()
