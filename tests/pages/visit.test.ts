@@ -1098,8 +1098,17 @@ test('Start clean on a count that is only on this device first asks, because the
   await page.locator('#v-pick.on').waitFor()
   await openStore()
   await settles(said).toMatch(/^Restored 1 line/)
-  await page.locator('#sheetMsg a', { hasText: 'Start clean instead' }).click()
-  await page.locator('#mAsk', { hasText: "a new visit takes the place of today's" }).getByText('Open the most').click()
+  const startClean = page.locator('#sheetMsg a', { hasText: 'Start clean instead' })
+  const question = page.locator('#mAsk', { hasText: "a new visit takes the place of today's" })
+  await startClean.click()
+  await question.getByText('Go back').click()
+  await settles(() => box('500', 'count').isEditable()).toBe(true)
+  expect([await box('500', 'count').inputValue(), await said()]).toEqual([
+    '2',
+    expect.stringMatching(/^Restored 1 line/),
+  ])
+  await startClean.click()
+  await question.getByText('Open the most').click()
   await settles(() => box('500', 'count').inputValue()).toBe('')
   await box('109', 'count').fill('3')
   await save(/^Updated the count already saved on this device/)

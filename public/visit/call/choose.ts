@@ -136,7 +136,8 @@ export async function choose(
     const answer = replaceableOn(account.id, rnToday()) ? await askWhichOpen(account, calls, null) : 'new'
     if (!answer) return null
     const call = answer === 'new' ? null : calls[0]!
-    return { call, copiedAt: call && copiedAt, merged: null, isLive, isAnew: calls.length > 0 }
+    const draft = typed && call && isDraftOf(typed, call.visit) ? typed : null
+    return { call, draft, copiedAt: call && copiedAt, merged: null, isLive, isAnew: calls.length > 0 }
   }
   // The open call whose row the rep has pressed, if that isn't the latest one.
   const older = calls.slice(1).find(call => call.visit.id === resumes)

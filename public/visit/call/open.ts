@@ -96,6 +96,9 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   void whenIdle().then(() => preparePaper(account.id).catch(() => {}))
   const chosen = await choose(account, how)
   if (!isWanted()) return
+  // Whoever doesn't start clean after all stays on the sheet, with what was typed.
+  if (!chosen && how.startsNew && how.fromHistory)
+    return openAccount(account.id, { fromHistory: true, resumes: page.VISIT?.id })
   if (!chosen) return decline(how)
   // `call`: the saved call that opens; null for a new one. `merged`: what became of the merge, if the rep has merged the store's calls.
   const { call, merged } = chosen
@@ -160,7 +163,7 @@ function fillSheet(
   keepRequests(sheet.requests)
   keepHistory(sheet.history)
   if (sheet.pricing) keepPricing(sheet.pricing)
-  if (startsNew) draftClear(account.id)
+  if (startsNew && !chosen.draft) draftClear(account.id)
   // `keepRequests` has to run first: it notes on `page` what the store has turned down, and the merge takes that off the order.
   const restored = mergeDraft(chosen)
   arrivedFill()
