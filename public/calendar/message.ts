@@ -56,6 +56,6 @@ export function wireMessage(): void {
 
 /** Whether the plan may be changed. Where it may not, the message line says why. */
 export function mayPlan(): boolean {
-  if (page.UNREAD) say('')
+  if (page.UNREAD) say('Nothing was changed.', 'bad')
   return !page.UNREAD
 }

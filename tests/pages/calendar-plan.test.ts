@@ -106,6 +106,13 @@ test('on a tablet, a refusal is seen from far down in the pool, too', async () =
   await page.evaluate(() => scrollTo(0, 0))
   await settles(() => page.locator('#days.passed').count()).toBe(0)
   expect(await isSeen()).toBe(true)
+  // What could not be read stands there until it is read, and would cover the pool all that time.
+  site.line.by(refusing('rn_last_visit'))
+  await page.reload()
+  await settles(() => message(page)).toMatch(/^Could not read visit history/)
+  await inPool(page, 'Store 59').scrollIntoViewIfNeeded()
+  await settles(() => page.locator('#days.passed').count()).toBe(1)
+  expect(await isSeen()).toBe(false)
 })
 
 test('a series is born on a day, and one of its occurrences goes its own way', async () => {
@@ -298,7 +305,7 @@ describe('a card that is dropped', () => {
     const unread = 'Could not read the whole plan, so nothing on it can be changed: out of order'
     await settles(() => message(page)).toBe(unread)
     await drag(page, callOn(page, '10-01'), day(page, '09-30'))
-    expect([await message(page), await plan()]).toEqual([unread, ['10-01']])
+    expect([await message(page), await plan()]).toEqual([`Nothing was changed. ${unread}`, ['10-01']])
   })
 
   test('brings a series to the day, also where a call was taken off it', async () => {
