@@ -96,7 +96,8 @@ async function answer(request: IncomingMessage, services: Service[], keys: Keys,
 function senderOf({ headers, socket }: IncomingMessage, trusted?: BlockList): string {
   const forwardedFor = String(headers['x-forwarded-for'] ?? '')
     .split(',')
-    .map(one => one.trim())
+    // Some proxies add the port, too: `203.0.113.9:5000` or `[2001:db8::9]:5000`.
+    .map(one => one.trim().replace(/^(?:([\d.]+)|\[(.+)\])(?::\d+)?$/, '$1$2'))
     .filter(one => isIP(one))
   const addresses = [...forwardedFor, socket.remoteAddress ?? '']
   return networkOf(

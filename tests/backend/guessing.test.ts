@@ -38,6 +38,7 @@ test('whoever guesses behind a trusted proxy is told from the others there', asy
   expect(await signIn('ann', 'right', thief)).toBe(429)
   // A sender can write addresses into this header, too. They stand before those that the proxies add, and don't count.
   expect(await signIn('ann', 'right', `198.51.100.1, ${thief}, 10.1.0.7`)).toBe(429)
+  expect(await signIn('ann', 'right', `198.51.100.1, ${thief}:5000, 10.1.0.7`)).toBe(429)
   expect(await signIn('ann', 'right', '198.51.100.1, 10.1.0.7')).toBe(200)
 })
 
