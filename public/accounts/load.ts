@@ -192,26 +192,32 @@ function byAccount<R extends { account_id: string | null }>(accounts: string[], 
   return found
 }
 
+const loadCatalogue = newest(
+  () =>
+    rnFetchAll(() =>
+      client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'),
+    ),
+  async answer => {
+    if (answer.error) return
+    // The products by exact part number, and by part number without leading zeros.
+    const { exact, loose } = partLayers(answer.data)
+    assign(page, { PRODUCTS: answer.data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
+    page.PRODUCTS_READ ||= isLive(answer)
+    await changed('catalogue')
+  },
+)
+
 /** The reading of the catalogue that is under way; null while there is none. */
 let catalogueReading: Promise<void> | null = null
 
 /** Reads the catalogue, or joins the reading that is already under way. */
 export const readCatalogue = (): Promise<void> =>
-  (catalogueReading ??= askCatalogue().finally(() => {
+  (catalogueReading ??= loadCatalogue().finally(() => {
     catalogueReading = null
   }))
 
-async function askCatalogue(): Promise<void> {
-  const answer = await rnFetchAll(() =>
-    client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'),
-  )
-  if (answer.error) return
-  // The products by exact part number, and by part number without leading zeros.
-  const { exact, loose } = partLayers(answer.data)
-  assign(page, { PRODUCTS: answer.data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
-  page.PRODUCTS_READ ||= isLive(answer)
-  await changed('catalogue')
-}
+/** Tells that a product was just saved: a reading that is under way may lack that, and is repeated. */
+export const noteProductSaved = loadCatalogue.outdate
 
 /** Resolves when the distributor's rules have been read, such as the day on which the weeks end. */
 export let distributorRules: Promise<void> = Promise.resolve()

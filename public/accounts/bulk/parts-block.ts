@@ -2,6 +2,7 @@
 import { client } from '../../page/index.ts'
 import { exactPart } from '../../session/index.ts'
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
+import { noteProductSaved } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page } from '../state.ts'
 import { cardsToImport, isTakenWhole } from './cards.ts'
@@ -107,6 +108,7 @@ export async function writePartAliases(): Promise<string[]> {
       .select('id')
     // A login that may not change the catalogue gets no error, only no row.
     if (!data?.length) continue
+    noteProductSaved()
     written.push(`${entry.spelling} → ${product.part_no}`)
     product.part_short = entry.spelling
     const key = exactPart(entry.spelling)
