@@ -1,10 +1,11 @@
 // Asks before somebody leaves a page with unsaved work, whether by a link, by Back or by closing it.
+import { rnConfirm } from '../theme/index.ts'
 import { linkAway } from './links.ts'
 
 interface LeaveGuard {
   /** Whether leaving just now would lose something. */
   isDirty: () => boolean
-  /** Asks in the page's own words, and answers whether the person leaves. Without it the browser asks, in its words. */
+  /** Asks in the page's own words, and answers whether the person follows the link. */
   ask?: () => Promise<boolean>
   /** Leaves the page for the link's address, once the person has agreed. */
   go?: (link: HTMLAnchorElement) => void
@@ -16,6 +17,13 @@ let isLeaving = false
 /** For each call of `guardUnsavedWork`, the function that tells whether there is unsaved work. */
 const dirtyChecks: (() => boolean)[] = []
 export const hasUnsavedWork = (): boolean => dirtyChecks.some(isDirty => isDirty())
+
+const askPlainly = (): Promise<boolean> =>
+  rnConfirm('Leave this page?\n\nWhat you changed here may not be saved yet.', {
+    ok: 'Leave',
+    cancel: 'Keep working',
+    danger: true,
+  })
 
 /** Has the page ask before its unsaved work is left. */
 export function guardUnsavedWork({
@@ -37,20 +45,22 @@ export function guardUnsavedWork({
 
   /** Asks, and follows the link if the person agrees. */
   async function follow(link: HTMLAnchorElement): Promise<void> {
-    isLeaving = await ask!()
+    isLeaving = await (ask ?? askPlainly)()
     if (isLeaving) go(link)
   }
 
+  // An iPad doesn't ask before a page goes, so the page asks before it follows a link. The plain question comes after the page's own listeners, which
+  // may only show something else on the page.
   document.addEventListener(
     'click',
     event => {
-      const link = ask && isDirty() ? linkAway(event) : null
+      const link = isDirty() ? linkAway(event) : null
       if (!link) return
       event.preventDefault()
       event.stopPropagation()
       void follow(link)
     },
-    true,
+    !!ask,
   )
   addEventListener('beforeunload', event => {
     if (!isLeaving && !keepsPageOpen && isDirty()) event.preventDefault()

@@ -473,8 +473,13 @@ test('nobody leaves the page without a word while figures are not saved', async 
   })
   await box(page, 'A').click()
   await page.keyboard.type('7')
-  await page.locator('nav a', { hasText: 'Help' }).click({ noWaitAfter: true })
+  const reloads = page.evaluate(() => location.reload())
   await settles(() => asked).toEqual(['beforeunload'])
+  await reloads
+  // An iPad doesn't ask by itself before a page goes, so the page asks before it follows a link.
+  await page.locator('nav a', { hasText: 'Help' }).click()
+  await page.getByText('Leave this page?').waitFor()
+  await page.locator('#rnConfNo').click()
   await page.locator('#sheetSave').click()
   await says(page, 'Saved.')
   await page.locator('nav a', { hasText: 'Help' }).click()
