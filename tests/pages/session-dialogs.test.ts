@@ -93,8 +93,9 @@ describe('the number keypad', () => {
     await keys(page, '6')
     expect(await page.inputValue('#b3')).toBe('6')
     await page.tap('#b3')
+    await heard(page)
     await keys(page, '6', '2')
-    expect(await page.inputValue('#b3')).toBe('62')
+    expect([await page.inputValue('#b3'), await heard(page)]).toEqual(['62', 'input b3 6, input b3 62'])
   })
 
   test('leaves a tap to what it was meant for', async () => {

@@ -184,12 +184,15 @@ function press(key: string): void {
 function type(box: HTMLInputElement, key: string): void {
   if (box.readOnly || (key === SIGN && box.min && Number(box.min) >= 0)) return
   const selected = !!box.value && box.selectionStart === 0 && box.selectionEnd === box.value.length
-  buf = typeKey(key, buf, startsNumber || (selected && key !== SIGN))
+  const startsAnew = startsNumber || (selected && key !== SIGN)
+  buf = typeKey(key, buf, startsAnew)
   startsNumber = false
+  const isChanged = box.value !== buf
+  if (isChanged) box.value = buf
   // Puts the caret at the end. Otherwise the value would stay selected, and the next key would replace it.
-  if (box.value === buf) return box.setSelectionRange(buf.length, buf.length)
-  box.value = buf
-  box.dispatchEvent(new Event('input', { bubbles: true }))
+  else box.setSelectionRange(buf.length, buf.length)
+  // As on a keyboard, a figure counts as typed also if it is the one that stood there.
+  if (isChanged || (startsAnew && buf)) box.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
 /** Ignores the next click. The finger that pressed Done is now over what was under the keypad, and may tap that, too. */
