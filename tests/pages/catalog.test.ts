@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { barePage, copied, inPage, settles, tablet } from './kit.ts'
+import { barePage, copied, inPage, quiet, settles, tablet } from './kit.ts'
 import { gate, refusing, writes } from './line.ts'
 
 const { site, device, open: openPage } = frame()
@@ -226,6 +226,8 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
     await settles(() => page.locator('#d_part').inputValue()).toBe(next)
     await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
   }
+  // Sooner, this would be a double press.
+  await page.clock.runFor(300)
   await page.keyboard.press('Enter')
   await settles(() => said(page)).toBe('Saved — that was the last one in this list.')
   expect(await Promise.all(['1', '2', '3', '4'].map(async part => (await stored(part)).case_qty))).toEqual([
@@ -234,6 +236,24 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
     12,
     null,
   ])
+})
+
+test('a double press on Enter skips no product, also if the next one has opened in between', async () => {
+  for (const part of ['1', '2', '3']) await aProduct(part)
+  const page = await open()
+  await choose(page, '1')
+  await page.locator('#d_case_qty').click()
+  await page.keyboard.type('6')
+  await page.evaluate(async () => {
+    for (let i = 0; i < 2; i++) {
+      document.activeElement!.dispatchEvent(
+        new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }),
+      )
+      await new Promise(done => setTimeout(done, 180))
+    }
+  })
+  await quiet(page)
+  expect(await page.locator('#d_part').inputValue()).toBe('2')
 })
 
 test('on a tablet the keypad types a column of figures', async () => {

@@ -12,8 +12,10 @@ let heldKeys: ('Enter' | (() => unknown))[] = []
 let isEnterPressed = false
 /** Whether the form is just now getting the keys that somebody pressed before it showed this product. */
 let isTypingHeldKeys = false
-/** Whether something was typed since the last Enter. If not, another Enter is a double press, and doesn't skip a product. */
+/** Whether something was typed since the last Enter. */
 let hasTyped = false
+/** When Enter was last pressed for another product. */
+let enterAt = -Infinity
 
 /** Whether a key is for a later product than the one on screen. */
 const isForLaterProduct = () => !isTypingHeldKeys && (isEnterPressed || heldKeys.length > 0)
@@ -26,8 +28,12 @@ function holdKey(event: Event, key: () => unknown): void {
 /** Saves and goes on to the next product. While that is under way, another Enter is kept for later. */
 function pressEnter(): void {
   const last = heldKeys.at(-1)
-  if (!page.WALKING) void saveAndGoOn()
-  else if (last ? last !== 'Enter' : hasTyped) heldKeys.push('Enter')
+  const now = performance.now()
+  // A double press doesn't skip a product, neither while the first one's save runs nor right after it.
+  if (page.WALKING ? (last ? last === 'Enter' : !hasTyped) : !hasTyped && now - enterAt < 250) return
+  enterAt = now
+  if (page.WALKING) heldKeys.push('Enter')
+  else void saveAndGoOn()
 }
 
 /** Saves and opens the next product, once for each Enter that was pressed. */
