@@ -280,6 +280,25 @@ test('an order that may be with the warehouse is not invoiced a second time with
   expect(await papers()).toEqual(['VOD-000001 ordered A×6'])
 })
 
+test('what is ordered beyond a draft goes onto it, and the van is checked when that is signed', async () => {
+  await aRow(site.backend, 'rn_stock_moves', {
+    distributor_id,
+    location_id: van.id,
+    part_no: 'A',
+    qty: 3,
+    reason: 'count',
+  })
+  await ordered('A', 3, await aPaper({ kind: 'product' }))
+  await onSummary()
+  await page.locator('#sumRows [data-box]').fill('8')
+  const shown = async () => [
+    await words('#sumRows .van'),
+    await words('#sumBlock'),
+    await page.locator('#sumInvoice:enabled').allInnerTexts(),
+  ]
+  await settles(shown).toEqual(['van 3', '', ['Sign invoice VOD-000001']])
+})
+
 test('without signal a press names the draft that its call has, and what that needs', async () => {
   await ordered('A', 6, await aPaper({ kind: 'product' }))
   await onSummary()

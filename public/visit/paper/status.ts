@@ -63,19 +63,23 @@ export const isChangeable = (doc: Paper): boolean =>
 /** Whether the call has a document that the rep can still change. */
 export const freePaper = (): boolean => page.PAPER.some(isChangeable)
 
-/** Whether a document that the rep can't change any more bills some of this line. */
-export const isFixed = (line: Line): boolean =>
+/** Whether one of these documents bills some of this line. */
+const isBilledOn = (docs: Paper[], line: Line): boolean =>
   page.BILLED.some(
     one =>
       ((line.id && one.visit_line_id === line.id) || keyOf(one.part_no) === keyOf(line.part_no)) &&
-      page.PAPER.some(doc => doc.id === one.invoice_id && canBill(doc, line) && inOthersHands(doc)),
+      docs.some(doc => doc.id === one.invoice_id && canBill(doc, line)),
   )
+/** Whether a document that the rep can't change any more bills some of this line. */
+export const isFixed = (line: Line): boolean => isBilledOn(page.PAPER.filter(inOthersHands), line)
 
 /**
  * The documents that can still change. A second document that the rep has chosen to make for the same goods is left out, because saves never change
  * it.
  */
 const changeableDocs = () => page.PAPER.filter(doc => isChangeable(doc) && !isBesideOlder(doc, page.PAPER))
+/** Whether a document that can still change bills some of this line. */
+export const isOnOpenPaper = (line: Line): boolean => isBilledOn(changeableDocs(), line)
 
 /**
  * The documents that a save updates. If the call has two of the same kind, neither is updated, because nobody can tell which one is meant. But a

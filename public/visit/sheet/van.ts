@@ -4,7 +4,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
 import { soldHere } from '../held/jobs.ts'
-import { isLocked, lockedFor, owedOf, paperOf, type Owed } from '../paper/status.ts'
+import { isLocked, isOnOpenPaper, lockedFor, owedOf, paperOf, type Owed } from '../paper/status.ts'
 import { arrivedFor, awayFor, whoHandsOver } from '../requests/arrivals.ts'
 import { isDriven, page, type Line } from '../state.ts'
 
@@ -20,10 +20,16 @@ function unitsLacking(lines: Owed[]): number {
   return onHand === undefined ? 0 : Math.max(0, lines.reduce((sum, { qty }) => sum + qty, 0) - onHand)
 }
 
-/** The units of a part that are still to come from the van: ordered, and on no document. Special orders don't count. */
+/**
+ * The units of a part that are still to come from the van: ordered, and on no document. Special orders don't count. Neither does a part on a document
+ * that can still change: more of it goes there, too, and the van is checked when that is signed.
+ */
 const owedFromVan = ({ part_no }: Pick<Line, 'part_no'>): Owed[] =>
   owedOf(
-    page.LINES.filter(line => (line.ordered ?? 0) > 0 && keyOf(line.part_no) === keyOf(part_no) && !isSpecial(line)),
+    page.LINES.filter(
+      line =>
+        (line.ordered ?? 0) > 0 && keyOf(line.part_no) === keyOf(part_no) && !isSpecial(line) && !isOnOpenPaper(line),
+    ),
   )
 
 /**
