@@ -39,6 +39,8 @@ export interface Written {
   adds: number
   /** How many calls were not added, because the card may have them already. */
   held: number
+  /** How many calls were not written, because the card has no free row for them, or a filter hides their row. */
+  unwritten: number
   /** How many calls that were on the card got figures that it lacked or, with `dry`, would have got them. */
   filled: number
   /** False where the card was left alone, for a reason that `lines` tell. */
@@ -52,7 +54,16 @@ export async function writeCard(
   fileName: string,
   { accts, noOf, visits, dry = false, ...rules }: Context,
 ): Promise<Written> {
-  const result: Written = { account: null, lines: [], bytes: null, adds: 0, held: 0, filled: 0, ok: false }
+  const result: Written = {
+    account: null,
+    lines: [],
+    bytes: null,
+    adds: 0,
+    held: 0,
+    unwritten: 0,
+    filled: 0,
+    ok: false,
+  }
   const say = (...lines: string[]) => void result.lines.push(...lines)
   const leaveAlone = (line: string) => {
     say(line)
@@ -104,7 +115,8 @@ export async function writeCard(
    * figures which they lack. `added`: new columns for parts.
    */
   const { held, adds, fills, added } = decision
-  assign(result, { held: held.length, adds: adds.length, filled: fills.length })
+  const unwritten = decision.noRoom.length + decision.hidden.length
+  assign(result, { held: held.length, unwritten, adds: adds.length, filled: fills.length })
   say(`${account.name}: the card holds ${grid.dated} visits; the app has ${own.length} visits`)
   say(...linesOf(decision, rules.near, dry))
   if (dry || (!adds.length && !fills.length)) return { ...result, ok: true }

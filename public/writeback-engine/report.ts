@@ -50,6 +50,6 @@ export function linesOf(
     ({ v, row, cells }) => `${v.visit_date} row ${row} (${cells.map(({ part }) => part).join(', ')})`,
     '; ',
   )
-  if (!adds.length && !fills.length && !hidden.length) lines.push('nothing to add')
+  if (!adds.length && !fills.length && !hidden.length && !noRoom.length) lines.push('nothing to add')
   return lines
 }

@@ -15,6 +15,8 @@ export interface Outcome {
   adds: number
   filled: number
   held: number
+  /** How many calls were not written, because the card has no free row for them, or a filter hides their row. */
+  unwritten: number
   /** The new workbook, if the person has to download it; else null. */
   out: Uint8Array<ArrayBuffer> | null
 }
@@ -59,15 +61,18 @@ export function showResult(outcomes: Outcome[], { visits, from }: { visits: numb
 }
 
 function totals(outcomes: Outcome[]): Markup {
-  const sum = (what: 'adds' | 'filled' | 'held') => outcomes.reduce((total, outcome) => total + outcome[what], 0)
+  const sum = (what: 'adds' | 'filled' | 'held' | 'unwritten') =>
+    outcomes.reduce((total, outcome) => total + outcome[what], 0)
   const updated = outcomes.filter(({ state }) => state === 'updated').length
   const problems = outcomes.filter(isProblem).length
-  const [filled, held] = [sum('filled'), sum('held')]
+  const [filled, held, unwritten] = [sum('filled'), sum('held'), sum('unwritten')]
   return html`${counted(updated, 'card')} updated, ${counted(sum('adds'), 'visit')} added${
     filled > 0 && `, ${counted(filled, 'earlier visit')} filled in with parts they were missing`
   }${
     held > 0 && html` · <span class="gold">${held} held beside a hand-written row — check those cards</span>`
-  }${problems > 0 && html` · <span class="bad">${problems} left alone</span>`}`
+  }${unwritten > 0 && html` · <span class="bad">${counted(unwritten, 'visit')} not written</span>`}${
+    problems > 0 && html` · <span class="bad">${problems} left alone</span>`
+  }`
 }
 
 function downloadOne(button: HTMLButtonElement): void {

@@ -1,7 +1,7 @@
 // Updates many cards, one after another: each is read, written, read back and saved before the next is opened.
 import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
 import { boxOf, client, numberIn, tell, withViewLocked } from '../page/index.ts'
-import { openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon } from '../session/index.ts'
+import { openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon, sum } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
 import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
 import { readTerritory } from './reads.ts'
@@ -49,7 +49,8 @@ export async function run(chosen: Card[]): Promise<void> {
         canon: RN_CANON && (part => rnCanonRow(part)?.part_no ?? ''),
       })
       showResult(outcomes, { visits: read.visits.length, from })
-      tell('msg', closingWords(outcomes), outcomes.some(isProblem) ? 'bad' : 'ok')
+      const isWhole = outcomes.every(outcome => !isProblem(outcome) && !outcome.unwritten)
+      tell('msg', closingWords(outcomes), isWhole ? 'ok' : 'bad')
       $('result').scrollIntoView({ block: 'nearest' })
     } catch (error) {
       tell('msg', `Could not read the visits: ${problemOf(error)}`)
@@ -73,10 +74,24 @@ async function writeAll(cards: Card[], context: Context): Promise<Outcome[]> {
 }
 
 async function writeOne({ name, read, save }: Card, context: Context): Promise<Outcome> {
-  const outcome: Outcome = { name, lines: [], state: 'left alone', adds: 0, filled: 0, held: 0, out: null }
+  const outcome: Outcome = {
+    name,
+    lines: [],
+    state: 'left alone',
+    adds: 0,
+    filled: 0,
+    held: 0,
+    unwritten: 0,
+    out: null,
+  }
   try {
-    const { lines, bytes, ok, adds, filled, held } = await RN_WRITEBACK.writeCard(reader, await read(), name, context)
-    assign(outcome, { lines, held })
+    const { lines, bytes, ok, adds, filled, held, unwritten } = await RN_WRITEBACK.writeCard(
+      reader,
+      await read(),
+      name,
+      context,
+    )
+    assign(outcome, { lines, held, unwritten })
     if (!bytes) return { ...outcome, state: ok ? 'no change' : 'left alone' }
     if (save) {
       const problem = await save(bytes).then(() => null, whyNotSaved)
@@ -100,12 +115,17 @@ const whyNotSaved = (error: unknown) =>
 function closingWords(outcomes: Outcome[]): string {
   const updated = outcomes.filter(({ state }) => state === 'updated').length
   const problems = outcomes.filter(isProblem).length
+  const unwritten = sum(outcomes.map(outcome => outcome.unwritten))
+  const left = [
+    problems > 0 && `${counted(problems, 'card')} left alone`,
+    unwritten > 0 && `${counted(unwritten, 'visit')} not written`,
+  ].filter(Boolean)
   const words = [
     page.OUTS.length
       ? 'Done. Download the updated cards and copy them over your originals. Open one in Excel first to check it.'
       : updated > 0 && `Done. ${counted(updated, 'card')} updated in your folder.`,
     // The list can be long, and its totals stand below it.
-    problems > 0 && `${counted(problems, 'card')} left alone: the list below says why.`,
+    left.length > 0 && `${left.join(', ')}: the list below says why.`,
   ]
   return words.filter(Boolean).join(' ') || 'Done. No card needed anything added.'
 }

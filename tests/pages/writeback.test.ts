@@ -87,6 +87,19 @@ test('a card comes back with the call on it, and needs nothing the next time', a
   expect(Sheets['Runsheet']!['!cols']!.map(({ hidden }) => !!hidden).slice(7, 10)).toEqual([false, false, true])
 })
 
+test('calls that a full card has no row for are counted', async () => {
+  // The card has free rows for twenty calls.
+  for (let day = 10; day < 31; day++) await called(`2026-08-${day}`, { part_no: '5068', counted: 5 })
+  const page = await open('writeback.html', { who: rep, now })
+  await page.locator('#near').fill('0')
+  await choose(page, [fileName, runsheetBook()])
+  const full = await downloaded(page)
+  expect(await words(page, '#totals')).toBe('1 card updated, 20 visits added · 2 visits not written')
+  await choose(page, [fileName, full])
+  await page.getByText('2 visits not written: the list below says why.', { exact: true }).waitFor()
+  expect(await words(page, '#cards')).toMatch(/ NO ROOM for 2 -- the card's empty rows ran out$/)
+})
+
 test('a call is found on its card where somebody wrote last year, on whichever day weeks end', async () => {
   await aRow(site.backend, 'rn_distributor_settings', { distributor_id: store.distributor_id, week_ends_on: 6 })
   await site.backend.sql('update rn_visits set week_ending = $2 where account_id = $1', [store.id, '2026-10-10'])
