@@ -47,8 +47,8 @@ const stored = () =>
     [north.id],
   )
 
-const openAs = async (who: Login) => {
-  page = await open(`dashboard.html?t=${north.id}`, { who, now: '2025-12-01T09:00' })
+const openAs = async (who: Login, day = '2025-12-01') => {
+  page = await open(`dashboard.html?t=${north.id}`, { who, now: `${day}T09:00` })
 }
 const box = (week: string, kind = 'sales') => page.locator(`[data-week="${week}"][data-kind=${kind}]`)
 const counts = (week: string) => words(page, `[data-id="${week}"] td:nth-child(4)`)
@@ -298,6 +298,16 @@ test('a year is set up once, however often it is sent, and a change leaves what 
   await page.locator('#rnConfYes').click()
   await settles(() => words(page, '#topMsg')).toBe('Saved the quotas for fiscal 2027.')
   expect(await begins()).toEqual([{ first: '2025-11-14' }, { first: '2026-11-13' }, { first: '2027-11-19' }])
+})
+
+test.each([
+  ['2025-10-31', true],
+  ['2025-11-01', false],
+])('on %s a year says whether it has begun', async (day, isAhead) => {
+  await aPlan()
+  await openAs(rep, day)
+  await page.locator('#standing').waitFor()
+  expect((await words(page, '#quotaSub')).includes('It has not begun')).toBe(isAhead)
 })
 
 test('on paper a year says whose it is, and its sum stands below the last quarter alone', async () => {

@@ -92,7 +92,7 @@ function yearWords(plan: Plan): string {
   const start = firstDay <= day1 && day1 <= first ? day1 : firstDay
   return [
     `Fiscal ${plan.fiscal_year}: ${usDate(start)} through ${usDate(weeks.at(-1))}, ${plan.weeks} weeks.`,
-    first > rnToday() && `It has not begun: its first week ends ${usDate(first)}.`,
+    start > rnToday() && `It has not begun: its first week ends ${usDate(first)}.`,
     "Every week is Fieldhand's own figure unless somebody typed one over it.",
   ]
     .filter(Boolean)
