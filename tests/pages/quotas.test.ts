@@ -301,13 +301,16 @@ test('a year is set up once, however often it is sent, and a change leaves what 
 })
 
 test.each([
-  ['2025-10-31', true],
-  ['2025-11-01', false],
-])('on %s a year says whether it has begun', async (day, isAhead) => {
+  ['2025-10-31', true, 'pays when the goal is reached'],
+  ['2025-11-01', false, 'pays when the goal is reached'],
+  ['2026-10-30', false, 'pays when the goal is reached'],
+  ['2026-10-31', false, 'missed'],
+])('on %s a year says whether it has begun, and what its goal pays', async (day, isAhead, pays) => {
   await aPlan()
   await openAs(rep, day)
   await page.locator('#standing').waitFor()
   expect((await words(page, '#quotaSub')).includes('It has not begun')).toBe(isAhead)
+  expect(await words(page, '#standing .below small')).toBe(`0.5% of the year: $0 so far — ${pays}`)
 })
 
 test('on paper a year says whose it is, and its sum stands below the last quarter alone', async () => {

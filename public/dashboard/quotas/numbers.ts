@@ -99,7 +99,7 @@ function standRow(name: string, progress: GoalProgress, pays: string | null): Ma
     <td class="n">${isMet(progress) ? '—' : usd(progress.remaining!)}</td>
     <td class="n">${needWords(progress)}</td>
     <td class="n wide">${orDash(progress.pace)}</td>
-    <td class="below">${paceWords(progress)}${!!pays && html`<small>${pays}${!isMet(progress) && ' — pays when the goal is reached'}</small>`}</td>
+    <td class="below">${paceWords(progress)}${!!pays && html`<small>${pays}${!isMet(progress) && (progress.left ? ' — pays when the goal is reached' : ' — missed')}</small>`}</td>
   </tr>`
 }
 
