@@ -44,14 +44,16 @@ async function open(): Promise<void> {
 
 async function showAndPrint(ids: string[], distributor: string): Promise<void> {
   const { dist: letterhead, error } = await readLetterhead(distributor)
-  const sheets = await sheetsOf(ids, letterhead)
+  const { sheets, voided } = await sheetsOf(ids, letterhead)
   draw($('stack'), html`${sheets}`)
-  const missingCount = ids.length - sheets.length
-  if (missingCount) {
+  const missingCount = ids.length - sheets.length - voided.length
+  if (missingCount || voided.length) {
     tell(
       'msg',
-      html`<span class="gold">${missingCount} of ${ids.length} could not be loaded and are NOT in this pack.
-      Open them individually from the Invoices screen.</span>`,
+      html`<span class="gold">${voided.length > 0 && `Void by now, and NOT in this pack: ${voided.join(', ')}. `}${
+        missingCount > 0 &&
+        `${missingCount} of ${ids.length} could not be loaded and are NOT in this pack. Open them individually from the Invoices screen.`
+      }</span>`,
     )
   } else if (error) {
     tell('msg', html`<span class="gold">The letterhead could not be read: ${error}</span>`)

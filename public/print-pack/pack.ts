@@ -2,6 +2,7 @@
 import { batches, rnFetchAll, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { rnPaperHtml, rnPaperPayments, type Letterhead } from '../paper/index.ts'
+import { rnDocTitle, rnVoid } from '../session/index.ts'
 import { device, parsed, type Markup } from '../theme/index.ts'
 
 /** What the check-in sheet has left on the device for this page. */
@@ -41,16 +42,23 @@ async function deliverers(docs: Row<'rn_invoices'>[]): Promise<Map<string | null
   return new Map(ids.map((id, i) => [id, names[i]!.data]))
 }
 
-/** The printed sheets, in the order of `ids`, without those that could not be read. */
-export async function sheetsOf(ids: string[], dist: Letterhead): Promise<Markup[]> {
+/**
+ * The printed sheets, in the order of `ids`, without those that could not be read. Documents that were voided since the check-in sheet was read get
+ * no sheet, because on paper they would pass for valid ones. `voided` names them.
+ */
+export async function sheetsOf(ids: string[], dist: Letterhead): Promise<{ sheets: Markup[]; voided: string[] }> {
   const papers = (await Promise.all(batches(ids).map(readLot))).flat()
-  const docs = papers.map(({ doc }) => doc)
+  const valid = papers.filter(({ doc }) => !rnVoid(doc))
+  const docs = valid.map(({ doc }) => doc)
   const [names] = await Promise.all([deliverers(docs), rnPaperPayments(client, docs).catch(() => {})])
   const sheets = new Map(
-    papers.map(({ doc, lines }) => [
+    valid.map(({ doc, lines }) => [
       doc.id,
       rnPaperHtml({ ...doc, delivered_by_name: names.get(doc.delivered_by) }, lines, dist),
     ]),
   )
-  return ids.flatMap(id => sheets.get(id) ?? [])
+  return {
+    sheets: ids.flatMap(id => sheets.get(id) ?? []),
+    voided: papers.flatMap(({ doc }) => (rnVoid(doc) ? rnDocTitle(doc) : [])),
+  }
 }

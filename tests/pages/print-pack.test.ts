@@ -108,8 +108,10 @@ test('a document names who has delivered it, in the pack and on its own page', a
 })
 
 test('a pack that is not whole says so and waits for the button', async () => {
-  const page = await open({ ids: [...ids(1), crypto.randomUUID(), ...ids(0)] })
-  expect([...(await says(page)), ...(await parts(page))]).toEqual(['', missing(1, 3), 'B1', 'A1'])
+  await site.backend.sql(`update rn_invoices set status = 'void', voided_at = now() where id = $1`, ids(2))
+  const page = await open({ ids: [...ids(1), crypto.randomUUID(), ...ids(2, 0)] })
+  const voided = 'Void by now, and NOT in this pack: Invoice VOD-000003.'
+  expect([...(await says(page)), ...(await parts(page))]).toEqual(['', `${voided} ${missing(1, 4)}`, 'B1', 'A1'])
   await page.clock.runFor(600)
   expect(await prints(page)).toBe(0)
   await page.click('#print')
