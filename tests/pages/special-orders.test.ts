@@ -193,6 +193,7 @@ test('a rep who takes a delivery himself finds its special orders on the load of
   await page.getByRole('button', { name: 'Take this delivery myself' }).click()
   await page.locator('#rnConfYes').click()
   await settles(() => words(page, '#docMsg')).toMatch(/The call is yours to carry/)
+  expect(await words(page, '#arrive')).toBe('')
   const shelf = await open('warehouse.html', { who: keeper, now })
   await shelf.locator('[data-load]').click()
   await shelf.locator('#v-sheet.on').waitFor()
