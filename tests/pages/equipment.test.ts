@@ -425,7 +425,7 @@ test('machines stay with the territory that lent them when their store has moved
     /^Territory North Print 1 account · 1 machine · \$500\.00 Alder Ford open account › Print 1 machine · \$500\.00/,
   )
   await org.locator('#eqTree [data-print=all]').click()
-  await settles(() => org.locator('#eqPrintMsg').textContent()).toMatch(/^1 page — on site only, as of /)
+  await settles(() => org.locator('#eqPrintMsg').textContent()).toMatch(/^1 account — on site only, as of /)
   // The state is printed as on the agreement, in capitals, though it was typed as "co".
   expect(await words(org, '#eqSheets .parties')).toBe('Equipment placed with: Alder Ford 1 Main St CO')
   await org.locator('#eqPrintClose').click()

@@ -51,8 +51,8 @@ export async function openEquipPrint(key: string, territories: TerritoryMachines
   rnPaperStyle()
   draw($('eqSheets'), rnEquipSheets(sheets, { ...dist, name: dist.name ?? page.ORG_NAME }, today, coveredWords))
   $('eqPrint').hidden = false
-  const pages = sheets.length > 1 ? `${counted(sheets.length, 'page')} after the summary` : '1 page'
-  tell('eqPrintMsg', `${pages} — on site only, as of ${usDate(today)}.`, 'busy')
+  const accounts = `${counted(sheets.length, 'account')}${sheets.length > 1 ? ' after the summary' : ''}`
+  tell('eqPrintMsg', `${accounts} — on site only, as of ${usDate(today)}.`, 'busy')
 }
 
 /** The dialog that shows the sheets for the yearly check of machines, and prints them. */
