@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles, sheetsOf } from './kit.ts'
+import { phone, settles, sheetsOf } from './kit.ts'
 import { gate, holding, losing, refusing } from './line.ts'
 import { workbook, type Cells } from './workbook.ts'
 
@@ -311,6 +311,17 @@ test.each([
   await page.locator('#standing').waitFor()
   expect((await words(page, '#quotaSub')).includes('It has not begun')).toBe(isAhead)
   expect(await words(page, '#standing .below small')).toBe(`0.5% of the year: $0 so far — ${pays}`)
+})
+
+test('a phone has every figure of the quarters within its screen', async () => {
+  await aPlan({ bonus_quota: 600_000, oem_quota: 50_000 })
+  await aWeek('2025-11-14', { sales: 130_600, oem_sales: 900 })
+  page = await open(`dashboard.html?t=${north.id}`, { who: rep, now: '2025-12-01T09:00', ...phone })
+  await page.locator('#numbers .narrow').first().waitFor()
+  const beyondEdge = await page
+    .locator('#numbers .narrow .scroll')
+    .evaluateAll(tables => tables.map(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth))
+  expect(beyondEdge).toEqual([0, 0, 0])
 })
 
 test('on paper a year says whose it is, and its sum stands below the last quarter alone', async () => {

@@ -137,18 +137,18 @@ const openBonusHint = 'What this quarter would pay on its sales so far; it pays 
 /** The bonus of a quarter. `rate`: the bonus as a share of the sales. */
 function bonusCell(quarter: Quarter, rate: number, title = ''): Markup {
   const bonus = bonusOf(quarter, rate)
-  if (!bonus) return html`<td class="n">—</td>`
-  if (bonus.state === 'missed') return html`<td class="n">${muted('missed')}</td>`
+  if (!bonus) return html`<td class="n below" data-label="Bonus">—</td>`
+  if (bonus.state === 'missed') return html`<td class="n below" data-label="Bonus">${muted('missed')}</td>`
   return bonus.state === 'earned'
-    ? html`<td class="n"><span class="good">${usd(bonus.amount)}</span></td>`
-    : html`<td class="n"><span class="muted" title="${title}">${usd(bonus.amount)}</span><small>if met</small></td>`
+    ? html`<td class="n below" data-label="Bonus"><span class="good">${usd(bonus.amount)}</span></td>`
+    : html`<td class="n below" data-label="Bonus"><span class="muted" title="${title}">${usd(bonus.amount)}</span> <small>if met</small></td>`
 }
 
 /** How much the year still has to sell. */
 const yearGap = (progress: GoalProgress) => (isMet(progress) ? metHtml : orDash(progress.remaining))
 /** What the quarters have earned in bonuses so far. `rate`: the bonus as a share of the sales. */
 const earnedCell = (progress: GoalProgress, rate: number) =>
-  html`<td class="n">${usd(earnedBonus(progress, rate))}<small>earned</small></td>`
+  html`<td class="n below" data-label="Bonus">${usd(earnedBonus(progress, rate))} <small>earned</small></td>`
 
 const spanOf = ({ weeks }: Progress) => `${mmdd(weeks[0])} – ${mmdd(weeks.at(-1))}`
 
@@ -193,8 +193,8 @@ function narrowTable(title: string, progress: GoalProgress, rate?: number): Mark
   </tr>`
   return html`<div class="narrow">
     <h3>${title}</h3>
-    <div class="scroll"><table data-nosort>
-      <thead><tr><th>Quarter</th><th class="n">Sales</th><th class="n">Goal</th><th class="n">Still to sell</th>${hasBonus && html`<th class="n">Bonus</th>`}</tr></thead>
+    <div class="scroll"><table class="stacks" data-nosort>
+      <thead><tr><th>Quarter</th><th class="n">Sales</th><th class="n">Goal</th><th class="n">Still to sell</th>${hasBonus && html`<th class="n below">Bonus</th>`}</tr></thead>
       <tbody>${progress.quarters.map(row)}</tbody>
       <tfoot><tr>
         <td>Year</td><td class="n">${usd(progress.sales)}</td><td class="n">${orDash(progress.goal)}</td><td class="n">${yearGap(progress)}</td>${hasBonus && earnedCell(progress, rate)}
