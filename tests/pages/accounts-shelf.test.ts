@@ -5,8 +5,8 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { cases, terms } from '../pricing.ts'
-import { frame, words as wordsOn } from './frame.ts'
-import { copied, settles, sheetsOf, tablet } from './kit.ts'
+import { besideScreen, frame, words as wordsOn } from './frame.ts'
+import { copied, phone, settles, sheetsOf, tablet } from './kit.ts'
 import { gate, losing, refusing, writes, type Gate } from './line.ts'
 
 const { site, device: aDevice } = frame()
@@ -774,6 +774,31 @@ describe('the calls on a store', () => {
     await settles(() => shown(page)).toEqual([40, 0])
     await page.locator('#vhMore').click()
     await settles(() => shown(page)).toEqual([56, 0])
+  })
+
+  test('show what was ordered within the screen of a phone', async () => {
+    const { distributor_id } = territory
+    const part_no = '5068-12-A'
+    await aRow(site.backend, 'rn_products', {
+      distributor_id,
+      part_no,
+      description: 'Fuel injection cleaner, concentrate',
+    })
+    const { id: visit_id } = await aCall(site.backend, store, { status: 'complete' })
+    await aRow(site.backend, 'rn_visit_lines', {
+      distributor_id,
+      visit_id,
+      part_no,
+      par_at_visit: 12,
+      counted: 2,
+      ordered: -2,
+    })
+    const page = await (await aDevice({ who: rep, ...phone })).newPage()
+    await page.goto(`accounts.html?t=${territory.id}&a=${store.id}`)
+    await page.locator('#cardHistory h2').click()
+    await page.locator('#visitList tr.vh button').click()
+    expect(await words(page, '.vhMore tbody')).toBe('5068-12-A Fuel injection cleaner, concentrate 12 2 -2')
+    expect(await besideScreen(page, '.vhMore :is(th, td)')).toEqual([])
   })
 
   test('are read as soon as there is signal', async () => {

@@ -145,9 +145,9 @@ function callDetail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Ma
     ${notes && !isImportNote(notes) && html`<p>${notes}</p>`}
     ${
       workedLines.length
-        ? html`<table data-nosort><thead><tr><th>Part</th><th>Description</th><th class="n">Stock level</th><th class="n">Counted</th><th class="n">Ordered</th></tr></thead>
+        ? html`<table class="stacks" data-nosort><thead><tr><th>Part</th><th class="below">Description</th><th class="n">Stock level</th><th class="n">Counted</th><th class="n">Ordered</th></tr></thead>
         <tbody>${workedLines.map(
-          line => html`<tr><td class="mono">${line.part_no}</td><td>${catalogueLabel(resolveProduct(line.part_no))}</td>
+          line => html`<tr><td class="mono">${line.part_no}</td><td class="below">${catalogueLabel(resolveProduct(line.part_no))}</td>
           <td class="n">${line.par_at_visit ?? '—'}</td><td class="n">${line.counted ?? '—'}</td>${orderedCell(line)}</tr>`,
         )}</tbody></table>`
         : html`<p class="muted">Nothing was counted or ordered on this call.</p>`
