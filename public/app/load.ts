@@ -90,7 +90,7 @@ export const loadTerritories = newest(
     const viewed = page.WANT_T && page.WANT_T !== page.ME?.territory_id ? page.WANT_T : page.VIEWING?.id
     page.VIEWING = page.TERRS.find(({ id }) => id === viewed && mayReadStores(id)) ?? null
     page.WANT_T = null
-    await changed(page.LEVEL === 'distributor' ? 'distributor' : 'territory')
+    await changed('place', page.LEVEL === 'distributor' ? 'distributor' : 'territory')
     return !page.FAILED.size
   },
 )

@@ -107,7 +107,7 @@ const isPlainPress = ({ defaultPrevented, button, ctrlKey, metaKey, shiftKey, al
 export function wireViews(all: Card[]): void {
   cards = all
   whenChanged(['place'], () =>
-    rnNav('app.html', page.ME?.role, page.VIEWING?.id ?? page.ME?.territory_id, page.ME?.territory_id),
+    rnNav('app.html', page.ME?.role, page.WANT_T ?? page.VIEWING?.id ?? page.ME?.territory_id, page.ME?.territory_id),
   )
   addEventListener('popstate', () => void showAddress())
   document.addEventListener('click', event => {

@@ -487,6 +487,19 @@ describe('a territory’s day', () => {
     expect(await page.locator('.view.on #orgTiles .tile').count()).toBe(15)
     await soon(() => page.locator('#mineTiles [data-go=invoices] .badge').textContent()).toBe('2 unsigned')
     expect(reads.filter(path => path.includes('rn_week_checkins'))).toHaveLength(2)
+
+    // On the Home of another territory that the manager looks after, the tabs lead to that one.
+    const { id: scope_id, distributor_id } = territories['05']
+    await aRow(site.backend, 'role_assignments', {
+      person_id: manager.id,
+      role: 'sales_manager',
+      scope_kind: 'territory',
+      scope_id,
+      distributor_id,
+    })
+    await page.goto(`app.html?t=${scope_id}`)
+    await soon(() => heading(page)).toBe('Territory 05')
+    expect(await page.locator('nav [data-of="checkin.html"]').getAttribute('href')).toBe(`checkin.html?t=${scope_id}`)
   })
 })
 

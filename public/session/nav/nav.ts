@@ -1,6 +1,6 @@
 // The bar of tabs, and the choice of the territory that a page works on.
 import { rnFetchAll, type Client } from '../../data/index.ts'
-import { draw, element, html, type Markup } from '../../theme/index.ts'
+import { draw, element, html, redraw, type Markup } from '../../theme/index.ts'
 import { rnIsAdmin, rnLevel } from '../login/roles.ts'
 import { rnTabs, withTerritory } from './tabs.ts'
 
@@ -19,7 +19,7 @@ export function rnNav(active: string, role: Id, territory?: Id, homeTerritory?: 
   const tabs = rnTabs(role, territory, homeTerritory)
   // Logins of the warehouse have only two tabs: on every page but Help the first one is lit.
   const page = tabs.length === 2 && active !== 'help.html' ? 'warehouse.html' : active
-  draw(
+  redraw(
     bar,
     html`${tabs.map(
       ({ label, of, page: leadsTo, query }) =>
