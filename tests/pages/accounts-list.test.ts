@@ -386,10 +386,12 @@ describe('a new account', () => {
   test('is typed in undisturbed by a store that was pressed just before', async () => {
     await store('Birch Auto')
     const page = await open()
-    await page.getByRole('link', { name: 'Birch Auto' }).evaluate((link: HTMLElement) => {
-      link.click()
+    await page.locator(rows).waitFor()
+    // The page itself finds the store's link: the list may be drawn again just now, and the browser would follow a link that is gone from the page.
+    await page.evaluate(row => {
+      document.querySelector<HTMLElement>(`${row} a[href^=accounts]`)!.click()
       document.getElementById('newAccount')!.click()
-    })
+    }, rows)
     await holdTime(page)
     expect(await page.locator('#m_name').isVisible()).toBe(true)
   })
