@@ -106,10 +106,12 @@ function pastClick({ target }: Event): void {
 }
 
 /**
- * When the signal is back: reads the catalogue and the van's stock, and the settings for calls (`rules.ts`) if the server had not answered for them.
+ * When the signal is back: reads the catalogue and the van's stock. If the server had not answered for them, also the settings for calls (`rules.ts`)
+ * and the store's special orders: goods that the store has turned down may still be on the order.
  */
 async function readAfterOutage(): Promise<void> {
   if (!areRulesRead() && page.TERR) await renewRules(page.TERR.id)
+  if (page.REQS_ERROR && !isShowing('pick')) await loadRequests()
   await showStock()
 }
 

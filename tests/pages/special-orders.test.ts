@@ -815,6 +815,26 @@ test('what was turned down since a call was saved is off its order when it is op
   expect(await papers()).toEqual(['draft A 6'])
 })
 
+test('what was turned down is off the order as soon as the special orders can be read', async () => {
+  const { backend, line } = site
+  const [special] = await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1 returning id', [
+    store.id,
+    van.id,
+  ])
+  const own = { distributor_id, account_id: store.id, special_order_id: special!.id, requested_by: driver.id }
+  await aRow(backend, 'rn_special_order_turndowns', own)
+  line.by(refusing('rn_special_orders'))
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  const order = page.locator('#sheetRows [aria-label="Order of S"]')
+  await settles(() => order.inputValue()).toBe('5')
+  line.by()
+  await settles(() => order.inputValue()).toBe('0')
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+  await raise(page, '#sumInvoice')
+  expect(await papers()).toEqual(['draft A 6'])
+})
+
 test('what a store has turned down is no longer listed as arrived', async () => {
   await site.backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
   const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })

@@ -107,12 +107,14 @@ export async function loadRequests(): Promise<void> {
   if (!account || !visit) return
   const specialOrders = await readRequests(account.id, visit.id)
   if (page.VISIT !== visit) return
-  // The ids of the arrived special orders that the store had not turned down, as far as the page knew.
-  const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ id }) => id))
+  // For each arrived special order that the page knew, by its id: whether the store still wanted it, as far as the page knew.
+  const wanted = new Map(page.ARRIVED.map(({ id, turndown }) => [id, !turndown]))
   keepRequests(specialOrders)
   if (page.READONLY) return
   // Goods that come off the order here are no change by the rep. So if nothing was unsaved before, the sheet still counts as saved.
   const isSaved = !sheetChanged()
-  takeOffUnwanted(page.ARRIVED.filter(({ id, turndown }) => turndown && wanted.has(id)))
+  // If the special orders could not be read when the call was opened, the page didn't know them. Then those come off that were turned down since the
+  // call was saved.
+  takeOffUnwanted(page.ARRIVED.filter(one => one.turndown && (wanted.get(one.id) ?? wasTurnedDownSince(one))))
   if (isSaved) markSheetSaved()
 }
