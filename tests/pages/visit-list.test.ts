@@ -568,6 +568,7 @@ test('why one of several stayed on the device is still said when the others have
     const [job] = await window.rnOutbox!.all()
     await window.rnOutbox!.update({ ...job!, status: 'failed', attempts: 3 })
   })
+  await settles(() => words('#heldSub')).toBe('One visit is on this device only. Press Send all to try again.')
   site.line.by()
   await page.locator('#sendHeld').click()
   await page.locator('#heldCard').waitFor({ state: 'hidden' })

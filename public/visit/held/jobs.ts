@@ -164,8 +164,11 @@ export function renderHeld(keepsMessage = isSending || jobsAtMessage === jobsNow
   $('heldSub').hidden = $('sendHeld').hidden = !HELD.length
   const failed = HELD.filter(({ status }) => status === 'failed').length
   if (!keepsMessage) tell('heldMsg', failed ? `${failed} would not send.` : '')
-  $('heldSub').textContent =
-    `${heldWords()} on this device only. They send by themselves when the signal returns — or press Send all.`
+  // Work that was refused three times doesn't send by itself.
+  const next = failed
+    ? 'Press Send all to try again.'
+    : 'They send by themselves when the signal returns — or press Send all.'
+  $('heldSub').textContent = `${heldWords()} on this device only. ${next}`
   draw(
     $('heldList'),
     html`${HELD.map(
