@@ -16,6 +16,7 @@ export {
 } from './calls.ts'
 export { rnIsWorkedOn, rnWorkOn } from './at-work.ts'
 export { RN_CACHEABLE } from './cacheable.ts'
+export { callDraftKey, storesWithDraft } from './call-draft.ts'
 export { rnTrueNow } from './clock.ts'
 export {
   rnDb,

@@ -1,9 +1,11 @@
 // Drafts: what a rep has typed on a call and never saved, kept on the device. A draft has the form of a save. When its call is opened again, the
 // draft is merged into the call as a late save would be, and dropped if it changes nothing.
 import {
+  callDraftKey,
   figuresOf,
   mergedIntoNewer,
   possibleValues,
+  storesWithDraft,
   withHeldShelf,
   withoutHeldShelf,
   type VisitJob,
@@ -18,9 +20,6 @@ import { linesOfJob } from './lines.ts'
 import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 
-const keyPrefix = 'rn.draft.'
-/** The name under which the device keeps a store's draft. `account`: the store's id. */
-const keyFor = (account: string) => keyPrefix + account
 /** When a draft was written. */
 const momentOf = ({ head }: VisitJob) => head.updated_at!
 
@@ -33,7 +32,7 @@ type Draft = VisitJob & {
 
 /** What the rep has typed at a store and never saved. A device keeps one such draft for each store. */
 export function draftOf(account: string): Draft | null {
-  const draft = parsed<Partial<Draft>>(device.read(keyFor(account)))
+  const draft = parsed<Partial<Draft>>(device.read(callDraftKey(account)))
   return draft?.head ? (draft as Draft) : null
 }
 
@@ -42,10 +41,8 @@ export function draftOf(account: string): Draft | null {
  * itself.
  */
 export const strandedDrafts = (): Draft[] =>
-  device
-    .keys()
-    .filter(key => key.startsWith(keyPrefix))
-    .flatMap(key => draftOf(key.slice(keyPrefix.length)) ?? [])
+  storesWithDraft()
+    .flatMap(account => draftOf(account) ?? [])
     .filter(
       ({ head, rows }) =>
         rows.length > 0 &&
@@ -92,7 +89,7 @@ export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')
 /** Deletes the store's draft that was written at `at`, unless another one has replaced it. */
 function deleteIfSame(account: string, at: string | undefined): void {
   const draft = draftOf(account)
-  if (draft && momentOf(draft) === at) device.remove(keyFor(account))
+  if (draft && momentOf(draft) === at) device.remove(callDraftKey(account))
   if (DRAFT_OWN?.at === at) DRAFT_OWN = null
 }
 
@@ -109,13 +106,13 @@ function writeDraft(): void {
   // If nothing was typed since the last draft, that one keeps its time. With a new time, yesterday's counts would pass for today's, and older
   // figures would replace those that another tab has saved since.
   const sheet = draftSnapshot()
-  if (DRAFT_OWN?.sheet === sheet && device.isStored(keyFor(account.id))) return
+  if (DRAFT_OWN?.sheet === sheet && device.isStored(callDraftKey(account.id))) return
   const job = buildJob(account, visit, page.LINES, visit.status)
   const filled = Object.fromEntries(page.LINES.flatMap(line => (line.arrivedFill ? [[line.id, line.arrivedFill]] : [])))
   const draft: Draft = { ...job, waited: true, label: labelOf(account, job), filled }
   const text = JSON.stringify(draft)
   DRAFT_OWN = { at: momentOf(draft), sheet, text }
-  sayIfFull(device.write(keyFor(account.id), text))
+  sayIfFull(device.write(callDraftKey(account.id), text))
 }
 
 /** What the rep is told when the device has no room for the draft. */
@@ -151,7 +148,7 @@ export function draftFlush(): string | undefined {
  * deleted or replaced it.
  */
 export function draftKeep(): void {
-  if (DRAFT_OWN && page.VISIT) device.write(keyFor(page.VISIT.account_id), DRAFT_OWN.text)
+  if (DRAFT_OWN && page.VISIT) device.write(callDraftKey(page.VISIT.account_id), DRAFT_OWN.text)
 }
 
 /**
@@ -173,7 +170,7 @@ export function allowDraft(on: boolean): void {
 export function draftClear(account: string): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
-  device.remove(keyFor(account))
+  device.remove(callDraftKey(account))
 }
 
 /** Whether a draft belongs to this call, or to one that was merged into it. */
@@ -184,7 +181,7 @@ export const isDraftOf = ({ head }: VisitJob, { id, merged }: Pick<Visit, 'id' |
 export function dropDraft(account: string, id: string): void {
   draftFlush()
   const draft = draftOf(account)
-  if (draft && isDraftOf(draft, { id })) device.remove(keyFor(account))
+  if (draft && isDraftOf(draft, { id })) device.remove(callDraftKey(account))
 }
 
 /** After a save: deletes the draft of the time `savedAt`, which the save has sent. What was typed after that becomes a new draft. */
@@ -267,7 +264,7 @@ export function restoreDraft(draft: Draft, visit: Visit, lines: Line[], held?: V
 
 /** Notes that the sheet shows a restored draft. It counts as unsaved work until the next save, even without another change. */
 export function markRestored({ at }: Restored): void {
-  const text = device.read(keyFor(page.VISIT!.account_id)) ?? ''
+  const text = device.read(callDraftKey(page.VISIT!.account_id)) ?? ''
   DRAFT_OWN = { at, sheet: draftSnapshot(), text }
   markSheetSaved('restored')
 }

@@ -1,5 +1,5 @@
 // The card with all calls on an account, newest first, and their paper. It only shows them: calls are worked on a page of their own.
-import { batches, rnFetchAll } from '../../data/index.ts'
+import { batches, callDraftKey, rnFetchAll } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { usDate } from '../../session/index.ts'
 import { $, assign, counted, device, draw, grouped, html, rnSay } from '../../theme/index.ts'
@@ -36,7 +36,7 @@ function sayOpenVisit(account: string, savedCount = 0): void {
   if (page.CURRENT?.id !== account) return
   const [start, another] = [$<HTMLAnchorElement>('start'), $<HTMLAnchorElement>('startNew')]
   const visitWord = start.dataset.base?.includes('throw-away') ? 'throw-away' : 'visit'
-  const hasOpenVisit = !start.hidden && (savedCount > 0 || !!device.read(`rn.draft.${account}`))
+  const hasOpenVisit = !start.hidden && (savedCount > 0 || !!device.read(callDraftKey(account)))
   another.hidden = !hasOpenVisit
   start.title = ''
   start.textContent = start.dataset.base ?? ''

@@ -1,7 +1,8 @@
 // The list of a territory's stores: its filter, its order, and the line above it.
+import { storesWithDraft } from '../../data/index.ts'
 import { client, longList, typedIn } from '../../page/index.ts'
 import { rnReturnHere, rnToday } from '../../session/index.ts'
-import { $, assign, counted, device, draw, html, withAnd } from '../../theme/index.ts'
+import { $, assign, counted, draw, html, withAnd } from '../../theme/index.ts'
 import { askRequests, loadAll } from '../load.ts'
 import { openAccount } from '../record/open.ts'
 import { changed, isDistributor, page, settingsOf, whenChanged, type AccountRequest } from '../state.ts'
@@ -26,9 +27,6 @@ let need: Need | null = null
 /** The message about the last estimate of call frequencies. */
 let FREQ_SAID = ''
 
-/** The device keeps each count that was never saved. Its key there is this prefix, followed by the store's id. */
-const draftPrefix = 'rn.draft.'
-
 /** The stores with all that the list shows of them. Only admins see the territory's account for promotions, which is no store. */
 function makeStores(): Store[] {
   // What the page knows besides the accounts and their settings.
@@ -37,12 +35,7 @@ function makeStores(): Store[] {
     listNames: new Map(page.LISTS.map(({ id, name }) => [id, name])),
     lastCallDays: page.LASTCALL,
     openVisits: page.OPENVIS,
-    storesWithDraft: new Set(
-      device
-        .keys()
-        .filter(key => key.startsWith(draftPrefix))
-        .map(key => key.slice(draftPrefix.length)),
-    ),
+    storesWithDraft: new Set(storesWithDraft()),
   }
   const all = page.ACCTS.map(account => storeOf(account, settingsOf(account.id), known))
   return inOrder(isDistributor() ? all : all.filter(({ internalKind }) => internalKind !== 'promo'), order)

@@ -1,4 +1,5 @@
 // A rep who leaves a call's sheet with unsaved work is asked first, whichever way they leave.
+import { callDraftKey } from '../../data/index.ts'
 import { askChoice, guardUnsavedWork, linkAway } from '../../page/index.ts'
 import { rnBackLayerLeft, $, counted, device, html } from '../../theme/index.ts'
 import { draftFlush, draftKeep, sheetDirty } from '../draft.ts'
@@ -12,7 +13,7 @@ async function leaveSheet(toPick: boolean): Promise<boolean> {
   if (!sheetDirty()) return true
   draftFlush()
   // Whether the device has kept the typed work as a draft.
-  const isKept = device.isStored(`rn.draft.${page.ACCOUNT?.id}`)
+  const isKept = device.isStored(callDraftKey(page.ACCOUNT!.id))
   // How many lines are counted or ordered.
   const n = page.LINES.filter(line => line.counted !== null || line.ordered !== null).length
   // What the question says if the device has kept the draft (`kept`), and if it had no room (`full`).
