@@ -3,7 +3,7 @@ import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { RN_CANON_ROWS } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { readList } from '../price-list.ts'
+import { readList, readShelfPrices } from '../price-list.ts'
 import type { Account, Line } from '../state.ts'
 import type { PaperInputs, Price, Settings } from './build.ts'
 
@@ -22,14 +22,7 @@ export const isIndependent = (settings: Settings | null): boolean =>
 export async function paperInputs(account: Account, lines: Wanted[]): Promise<PaperInputs> {
   const ids = [...new Set(lines.flatMap(({ product_id }) => product_id ?? []))]
   const [prices, settings, products] = await Promise.all([
-    rnFetchAll(
-      () =>
-        client
-          .from('rn_account_pricing')
-          .select('part_no, container_cost, incentive_per_container')
-          .eq('account_id', account.id),
-      ['account_id', 'part_no'],
-    ),
+    readShelfPrices(account.id),
     readSettings(account.id),
     forIds(ids, some =>
       rnFetchAll(() =>
