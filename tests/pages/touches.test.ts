@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
-import { stopTime, tablet } from './kit.ts'
+import { settles, stopTime, tablet } from './kit.ts'
 import { has, trial } from './trial.ts'
 
 const open = trial()
@@ -162,6 +162,16 @@ test('a search box that holds text is ready to be typed over', async () => {
     await page.keyboard.type('x')
     expect(await page.inputValue(`#${id}`)).toBe(text)
   }
+})
+
+test('the mouse wheel scrolls the page, also over a figure that was just typed', async () => {
+  const page = await open({ trial: '<input id="paid" type="number" step="0.01"><p style="height: 3000px">' })
+  await page.goto('trial.html')
+  await page.locator('#paid').fill('127.50')
+  await page.locator('#paid').hover()
+  await page.mouse.wheel(0, 100)
+  await settles(() => page.evaluate(() => scrollY)).toBeGreaterThan(0)
+  expect(await page.locator('#paid').inputValue()).toBe('127.50')
 })
 
 test('print prepares the page, then takes the shell’s bridge, or the browser when that fails', async () => {
