@@ -803,6 +803,12 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
   await aRow(backend, 'rn_stock_doc_lines', line)
 
   await enter()
+  // The date lasts as long as the page. After Back, browsers load the page again, and put back what stood in its boxes.
+  await page.locator('#loadBtn').click()
+  await page.locator('#loadThru').fill('2026-10-09')
+  await page.goto('help.html')
+  await page.goBack()
+  await shows('hand')
   await ask({ B: '2' })
   expect(await page.locator('#loadThru').inputValue()).toBe('2026-10-16')
   await page.locator('#loadSuggest').click()
