@@ -35,7 +35,7 @@ export function askRemoval({ title, body, act, work, run, word, anyCase }: Remov
     $('removeBody'),
     html`${body}${
       word &&
-      html`<p><label>Type <b>${word}</b> to confirm.
+      html`<p><label>Type <b translate="no">${word}</b> to confirm.
       <input id="removeWord" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></p>`
     }`,
   )

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, translate } from './frame.ts'
 import { quiet, settles, tablet } from './kit.ts'
 import { gate, losing, refusing, writes } from './line.ts'
 
@@ -390,6 +390,7 @@ test('terms that a rep may not change are asked for, corrected, withdrawn and de
   await site.backend.sql(`update rn_account_settings set terms = 'CHECK' where account_id = $1`, [acme.id])
   const page = await open(await aRep())
   const requests = () => one(`select string_agg(new_terms, ',') from rn_term_changes where account_id = $1`)
+  await translate(page)
   await type(page, { terms: 'COD', phone: '1' })
   site.line.by(losing('rn_term_changes'))
   expect(await save(page)).toBe('Settings saved, but the terms change could NOT be sent for approval: No signal')

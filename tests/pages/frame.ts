@@ -106,6 +106,13 @@ export function frame(options?: Parameters<typeof testSite>[0]): Frame {
   }
 }
 
+/** Does what a browser does that translates a page: texts read differently afterwards, unless the page keeps them from being translated. */
+export const translate = (page: Page): Promise<void> =>
+  page.locator('button, option, td').evaluateAll(all => {
+    for (const one of all as HTMLElement[])
+      if (one.translate && !one.childElementCount) one.textContent = one.textContent.replace(/\w/, 'ñ$&')
+  })
+
 /** The text that an element shows, on one line. */
 export async function words(page: Page, selector: string): Promise<string> {
   const element = page.locator(selector)

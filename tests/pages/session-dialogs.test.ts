@@ -4,7 +4,7 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { built } from './built.ts'
-import { frame, type Device } from './frame.ts'
+import { frame, translate, type Device } from './frame.ts'
 import { barePage, inPage, settles, stopTime, tablet, type Tools } from './kit.ts'
 
 const { site, device } = frame()
@@ -1023,6 +1023,7 @@ test('a store’s parts people are a tap away, without signal too', async () => 
   await draw()
   await page.fill('#who', 'kim')
   expect(await names()).toBe('Tap a name: Kim Lee')
+  await translate(page)
   await page.click('text=Kim Lee')
   expect([await page.inputValue('#who'), await page.locator('.rnSigner.on').innerText()]).toEqual([
     'Kim Lee',

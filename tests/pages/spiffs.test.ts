@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { besideScreen, frame, words as wordsOn } from './frame.ts'
+import { besideScreen, frame, translate, words as wordsOn } from './frame.ts'
 import { phone, quiet, settles, tablet } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
@@ -80,6 +80,7 @@ test('whoever has no account number is held back from the copy until there is on
   expect(await submitted()).toBe('Total submitted $28.00')
   expect(await words('#cPaste')).toContain('1 cannot be paid yet — no account number: Cy Dunn at Alder Ford. They stay')
   const button = page.locator('#cPaste .go')
+  await translate(page)
   await button.click()
   await settles(() => button.innerText()).toBe('Copied — 1 held back')
   expect(await inClipboard('text/plain')).toBe(

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aGrant, aRow, aVan, type Row } from '../backend/make.ts'
-import { frame, words as wordsOn } from './frame.ts'
+import { frame, translate, words as wordsOn } from './frame.ts'
 import { signOnPaper } from './held.ts'
 import { fillStorage, quiet, settles } from './kit.ts'
 import { gate, holding, late, losing, refusing } from './line.ts'
@@ -717,6 +717,7 @@ test('a stop where nothing was sold is closed with its reason and what the van l
     { outcome: null },
   ])
   await page.locator('#noSaleBtn').click()
+  await translate(page)
   await dialog.locator('#lostWhy').selectOption('Store closed')
   await dialog.locator('#lostMore').click()
   await dialog.locator('#lostMore').click()

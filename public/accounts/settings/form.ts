@@ -16,7 +16,7 @@ function controlHtml(prefix: Prefix, { column, kind, min, max, step, length }: F
   const id = prefix + column
   if (kind === 'list') return html`<select id="${id}"></select>`
   if (kind === 'terms')
-    return html`<select id="${id}"><option value=""></option>${TERMS.map(term => html`<option>${term}</option>`)}</select>`
+    return html`<select id="${id}"><option value=""></option>${TERMS.map(term => html`<option value="${term}">${term}</option>`)}</select>`
   if (kind === 'notes') return html`<textarea id="${id}" rows="2"></textarea>`
   if (kind === 'text') return html`<input id="${id}" autocomplete="off"${length && html` maxlength="${length}"`}>`
   return html`<input id="${id}" type="number" inputmode="${step ? 'decimal' : 'numeric'}" autocomplete="off" min="${min}"${

@@ -90,7 +90,7 @@ function renderEquipTerms(isOther = false): void {
   const states = EQ_TERMS.map(({ jurisdiction }) => jurisdiction)
   draw(
     $('eqState'),
-    html`${states.map(state => html`<option>${state}</option>`)}${!states.length && html`<option value="">none yet</option>`}`,
+    html`${states.map(state => html`<option value="${state}">${state}</option>`)}${!states.length && html`<option value="">none yet</option>`}`,
   )
   boxOf('eqState').value = EQ_PICK
   const { code, title, body } = pickedWording() ?? {}

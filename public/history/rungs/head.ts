@@ -45,7 +45,7 @@ function drawChoices(): void {
   markChosen('segSeg', chosen.segment ?? 'all')
   markChosen('metricSeg', chosen.metric)
   $('metricSeg').querySelector<HTMLButtonElement>('[value=revenue]')!.disabled = !page.SOLD.isRead
-  redraw($('year'), html`${page.YEARS.map(year => html`<option>${year}</option>`)}`)
+  redraw($('year'), html`${page.YEARS.map(year => html`<option value="${year}">${year}</option>`)}`)
   $<HTMLSelectElement>('year').value = String(chosen.year)
 }
 

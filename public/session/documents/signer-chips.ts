@@ -21,9 +21,9 @@ export function rnSignerChips(host: HTMLElement | null, input: HTMLInputElement 
   wired.set(host, chips)
   host.classList.add('signers')
   host.addEventListener('click', event => {
-    const button = (event.target as HTMLElement).closest<HTMLElement>('.rnSigner')
+    const button = (event.target as HTMLElement).closest<HTMLButtonElement>('.rnSigner')
     if (!button) return
-    input.value = button.textContent ?? ''
+    input.value = button.value
     input.dispatchEvent(new Event('input', { bubbles: true }))
   })
   input.addEventListener('input', redraw)
@@ -40,7 +40,7 @@ export function rnSignerChips(host: HTMLElement | null, input: HTMLInputElement 
     draw(
       host!,
       html`<span class="muted">${caption}</span>
-      ${shown.map(name => html`<button type="button" class="btn sm rnSigner${name.toLowerCase() === typed ? ' on' : ''}">${name}</button>`)}`,
+      ${shown.map(name => html`<button type="button" class="btn sm rnSigner${name.toLowerCase() === typed ? ' on' : ''}" value="${name}" translate="no">${name}</button>`)}`,
     )
   }
 }

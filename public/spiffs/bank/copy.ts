@@ -1,5 +1,6 @@
 // Copies tables of this page for a spreadsheet. The class of a heading leaves out its column (`nocopy`), or copies it as text (`astext`). A cell may
-// name other text to be copied (`data-copy-as`), and a row can be left out (`data-nopaste`).
+// name other text to be copied (`data-copy-as`), and a row can be left out (`data-nopaste`). Browsers must not translate what is copied, so the
+// tables say `translate="no"`.
 import { withViewLocked } from '../../page/index.ts'
 import { toClipboard, type ClipboardCell } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'

@@ -26,7 +26,7 @@ export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: Pay
       ${territoryOf && html`<th class="nocopy">Territory</th>`}<th class="nocopy below">Dealership</th><th>Name</th><th class="astext below">Account #</th>
       <th class="n">Amount</th><th class="filed">Week ending</th><th>Method</th><th>Type</th>
     </tr></thead>
-    <tbody>${rows.map(
+    <tbody translate="no">${rows.map(
       row => html`<tr${!row.acct && html` data-nopaste`}>
         ${territoryOf && html`<td>${territoryOf(row)}</td>`}<td class="below">${row.deal}</td>${nameCell(row)}${accountCell(row)}
         <td class="n" data-copy-as="${row.amt.toFixed(2)}">${money(row.amt)}</td><td class="filed">${usDate(week)}</td><td>${row.method}</td>
