@@ -136,7 +136,12 @@ test('a part number nobody knows is asked about once, and remembered for the cat
   await page.getByText('No product answers to that.').waitFor()
   await target.fill(' 3050 ')
   await page.getByLabel('also remember 3050X').check()
+  // Whoever goes back by mistake is asked, and keeps the answers.
+  await page.goBack()
+  await page.getByRole('button', { name: 'Keep editing' }).click()
   expect(await imported()).toContain('✓ remembered 1 short name — 3050X → 003050')
+  await page.locator('#newCrumb .toList').click()
+  await page.locator('#v-list.on').waitFor()
   expect(
     await stored(`select part_no, product_id is not null as known from rn_account_products where distributor_id = $1
       union all select part_no, product_id is not null from rn_visit_lines where distributor_id = $1`),

@@ -8,7 +8,7 @@ import { ageIn } from '../../workbook-reader/runsheet/identity.ts'
 import { loadAll } from '../load.ts'
 import { thisYear } from '../runsheet/past.ts'
 import { page } from '../state.ts'
-import { reviewCard, skipIfCopy } from './cards.ts'
+import { cardsToImport, reviewCard, skipIfCopy } from './cards.ts'
 import { proposeAccounts } from './equipment/rows.ts'
 import { renderCards } from './review.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
@@ -17,7 +17,7 @@ import { readingThread } from './thread.ts'
 const showStatus = (words: string) => tell('bulkSays', words, 'busy')
 
 function emptyPane(): void {
-  assign(bulk, { CARDS: [], EQUIP: null, UNKNOWN: new Map(), MADE: [], SETTLED: new Set() })
+  assign(bulk, { CARDS: [], EQUIP: null, UNKNOWN: new Map(), MADE: [], SETTLED: new Set(), isTyped: false })
   $('bulkOut').replaceChildren()
 }
 
@@ -30,6 +30,10 @@ export function clearImport(): void {
 }
 
 export const isImporting = (): boolean => bulk.isBusy
+
+/** Whether somebody has typed or chosen something for the import, and hasn't imported it. A running import goes on while other views show. */
+export const hasUnsavedReview = (): boolean =>
+  !bulk.isBusy && ((bulk.isTyped && cardsToImport(bulk.CARDS).length > 0) || !!bulk.EQUIP?.isChosen)
 
 /** Whether accounts and catalogue were read from the backend: cards are not matched to the device's older copy. */
 const isDataRead = () => page.LIST_READ && page.PRODUCTS_READ

@@ -123,6 +123,9 @@ export function renderCards(clear: () => void): void {
   draw($('bulkOut'), html`${bulk.CARDS.length > 0 && cardReview()}${renderEquipment()}`)
   wireEquipment()
   if (!bulk.CARDS.length) return
+  $('cardReview').addEventListener('input', () => {
+    bulk.isTyped = true
+  })
   wireUnknownParts()
   $('unknownParts').addEventListener('input', drawEffects)
   wireRows()
@@ -205,6 +208,7 @@ function wireRows(): void {
   host.addEventListener('click', ({ target }) => {
     const act = (target as Element).closest<HTMLElement>('[data-act]')?.dataset.act
     if (!act) return
+    bulk.isTyped = true
     const { at, row } = rowAt(target)
     if (act === 'same') row.twin = otherWithNumber(row, bulk.CARDS, onFile())?.account ?? null
     if (act !== 'replace') toggleTwin(row, onFile())

@@ -18,6 +18,8 @@ export const bulk = {
   MADE: [] as KnownAccount[],
   /** The ids of the accounts whose settings this import has written. */
   SETTLED: new Set<string>(),
+  /** Whether somebody has typed or chosen anything for these cards. */
+  isTyped: false,
   /** The settings on file as the page showed them before the import, by the account's id. */
   SEEN: page.SETTINGS,
   /** Whether files are being read, or something is being written. Files that are dropped meanwhile are refused. */

@@ -2,7 +2,7 @@
 import { guardUnsavedWork, tell, typedIn } from '../../page/index.ts'
 import { askDiscard, hasUnsavedInput, markClean, norm } from '../../session/index.ts'
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
-import { clearImport, isImporting, wireImport } from '../bulk/pane.ts'
+import { clearImport, hasUnsavedReview, isImporting, wireImport } from '../bulk/pane.ts'
 import { liveContacts, seedContacts } from '../contacts/editor.ts'
 import { whyUntitled } from '../contacts/records.ts'
 import { sayOnList } from '../list/done.ts'
@@ -100,13 +100,17 @@ async function leaveCreated(name: string): Promise<void> {
   show('list')
 }
 
+/** Whether leaving the view would lose something that is typed in the form, or for the import. */
+const isTyped = () => hasUnsavedInput('typePane') || (isShowing('new') && hasUnsavedReview())
+
 /** Leaves the form, after a question if anything is typed. A save that failed halfway may have made the account, so the list is read again. */
 function leaveForm(): false | void {
   if (view().inert) return false
-  if (hasUnsavedInput('typePane')) {
+  if (isTyped()) {
     void askDiscard().then(goes => {
       if (!goes) return
       markClean('typePane')
+      clearImport()
       rnBackLayerDone()
     })
     return false
@@ -128,7 +132,7 @@ export function wireNew(): void {
     event.preventDefault()
     rnBackLayerDone()
   })
-  guardUnsavedWork({ isDirty: () => hasUnsavedInput('typePane'), ask: askDiscard })
+  guardUnsavedWork({ isDirty: isTyped, ask: askDiscard })
   // Back closes the form; if a question is open over it, that closes first.
   rnBackLayer(() => isShowing('new') && !isCovered(), leaveForm)
 }

@@ -94,11 +94,14 @@ function setAccounts(at: HTMLElement, row: MatchedTab, to: string[]): void {
   draw(at.querySelector('.goesTo')!, destinations(row))
   draw(at.querySelector('[data-label="Matched on"]')!, matchedOn(row))
   at.querySelector<HTMLElement>('select')?.focus({ preventScroll: true })
-  drawCount()
+  noteChoice()
 }
 
-const drawCount = () => {
-  if (bulk.EQUIP) $('equipCount').textContent = machineCountWords(bulk.EQUIP)
+/** Notes that somebody has chosen a tab or an account, and shows how many machines will be written now. */
+function noteChoice(): void {
+  if (!bulk.EQUIP) return
+  bulk.EQUIP.isChosen = true
+  $('equipCount').textContent = machineCountWords(bulk.EQUIP)
 }
 
 /**
@@ -113,7 +116,7 @@ export function wireEquipment(): void {
     const { row, at } = found
     if (target instanceof HTMLSelectElement) return setAccounts(at, row, [...row.to, target.value].filter(Boolean))
     row.use = (target as HTMLInputElement).checked
-    drawCount()
+    noteChoice()
   })
   host.addEventListener('click', ({ target }) => {
     // The id of the account that is no longer to get the tab's machines.

@@ -16,6 +16,8 @@ export interface EquipmentReview {
   rows: MatchedTab[]
   /** The ids of the machines that this page has sent to the database. */
   sent: Set<string>
+  /** Whether somebody has chosen tabs or accounts for these machines. */
+  isChosen?: boolean
 }
 
 export type MachineRow = Insert<'rn_account_equipment'> & { id: string }
