@@ -204,6 +204,16 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   reading.land()
   await settles(() => page.locator('#hProduct [data-price]').innerText()).toBe('$50.00')
   await page.keyboard.type('x')
+  // Whichever way somebody leaves the price, they are asked before the text is lost.
+  for (const leave of [
+    () => page.goBack(),
+    () => page.getByRole('button', { name: 'All territories' }).tap(),
+    () => page.locator('#year').selectOption('2025'),
+    () => page.locator('nav a').first().tap(),
+  ]) {
+    await leave()
+    await page.getByRole('button', { name: 'Keep editing' }).tap()
+  }
   expect(await box('Note').inputValue()).toBe('x')
   await page.getByRole('button', { name: 'Cancel' }).tap()
   await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $50.00 $800 — 2025 16 — $1,200 —')

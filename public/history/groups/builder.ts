@@ -4,6 +4,7 @@ import { askDiscard, rnCanWork } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, redraw, rnConfirm } from '../../theme/index.ts'
 import { pushRung } from '../address.ts'
 import { changed } from '../changed.ts'
+import { mayLeavePrice } from '../charts/prices/strip.ts'
 import { showRung } from '../rungs/steps.ts'
 import { chosen, page, type Dealer, type ReportGroup } from '../state.ts'
 import { chooseGroup, groupOf, loadGroups } from './groups.ts'
@@ -102,8 +103,9 @@ function tick(boxes: Iterable<HTMLInputElement>, isTicked?: boolean): void {
 const tickAll = (on: boolean) => tick($('groupDealers').querySelectorAll('input'), on)
 
 /** Shows the report on one group, from the top of the page; null lifts the choice of a group. */
-function showGroup(id: string | null): Promise<void> {
+async function showGroup(id: string | null): Promise<void> {
   $('groupPanel').hidden = true
+  if (!(await mayLeavePrice())) return
   chooseGroup(id)
   assign(chosen, { terr: null, dealer: null, product: null })
   return showRung()

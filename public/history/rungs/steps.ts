@@ -1,6 +1,7 @@
 // Leads from the report on all territories to one territory, a dealer and a product, and back up. Also handles the report's other buttons.
 import { rnReturnUrl, rnViewUrl } from '../../session/index.ts'
 import { $, assign, rnScreenShutAll } from '../../theme/index.ts'
+import { mayLeavePrice } from '../charts/prices/strip.ts'
 import { setChartMode } from '../charts/trend.ts'
 import { chooseByAddress, pushRung } from '../address.ts'
 import { changed } from '../changed.ts'
@@ -65,18 +66,18 @@ function changeView(button: HTMLButtonElement | null): boolean {
 }
 
 export function wireSteps(): void {
-  const onPress = (event: Event) => {
+  const onPress = async (event: Event) => {
     const target = event.target as Element
     if (target.closest('a') || changeView(target.closest('button'))) return
     const pressed = target.closest<HTMLElement | SVGElement>('.click')
-    if (pressed) drill(pressed.dataset)
+    if (pressed && (await mayLeavePrice())) drill(pressed.dataset)
   }
   $('body').addEventListener('click', onPress)
   // On a store's page the list of products is outside of the report's element, so it needs a listener of its own.
   $('shopProducts').addEventListener('click', onPress)
-  $('crumb').addEventListener('click', event => {
+  $('crumb').addEventListener('click', async event => {
     const up = (event.target as Element).closest<HTMLElement>('[data-up]')
-    if (up) goUp(up.dataset.up!)
+    if (up && (await mayLeavePrice())) goUp(up.dataset.up!)
   })
   $('backUp').addEventListener('click', goBack)
   $('segSeg').addEventListener('click', event => {
@@ -89,8 +90,9 @@ export function wireSteps(): void {
     chosen.metric = button.value as Metric
     void changed('report')
   })
-  $('year').addEventListener('change', event => {
-    chosen.year = Number((event.target as HTMLSelectElement).value)
+  $('year').addEventListener('change', async event => {
+    const year = Number((event.target as HTMLSelectElement).value)
+    if (await mayLeavePrice()) chosen.year = year
     void changed('report')
   })
   addEventListener('popstate', () => {

@@ -1,7 +1,7 @@
 // The strip of boxes that opens under a price: what the price is made of, to correct it.
-import { numberIn, refocus, tell, withViewLocked } from '../../../page/index.ts'
-import { withCommas } from '../../../session/index.ts'
-import { $, element, html, type Markup } from '../../../theme/index.ts'
+import { guardUnsavedWork, numberIn, refocus, tell, withViewLocked } from '../../../page/index.ts'
+import { askDiscard, withCommas } from '../../../session/index.ts'
+import { $, element, html, isCovered, rnBackLayer, type Markup } from '../../../theme/index.ts'
 import { whenChanged } from '../../changed.ts'
 import { loadCorrections } from '../../load.ts'
 import { correctionKey, onSheets } from '../../rows.ts'
@@ -96,7 +96,7 @@ const typedFigures = () => Object.fromEntries(boxes.map(name => [name, numberIn(
 
 function openStrip(price: HTMLElement): void {
   // Only one price can be corrected at a time. If something is typed in its boxes, they stay open until that is saved or canceled.
-  if (openedStrip?.isTyped) {
+  if (isPriceTyped()) {
     tell('priceMsg', 'Save this price first, or cancel it.')
     return boxNamed('service').focus()
   }
@@ -133,6 +133,21 @@ function openStrip(price: HTMLElement): void {
 function close(): void {
   openedStrip?.tableRow.remove()
   openedStrip = null
+}
+
+/** Whether somebody has typed a price that isn't saved yet. */
+const isPriceTyped = () => !!openedStrip?.isTyped
+
+/** The save that is under way, or the last one. */
+let saving: Promise<unknown> = Promise.resolve()
+
+/** Whether the report may show something else. If a typed price would be lost, the person is asked, and its boxes close if they agree. */
+export async function mayLeavePrice(): Promise<boolean> {
+  await saving
+  if (!isPriceTyped()) return true
+  const goes = await askDiscard()
+  if (goes) close()
+  return goes
 }
 
 /** The price on the page under which the strip of boxes is open; null if that price doesn't show any more. */
@@ -198,7 +213,7 @@ const clear = () => write('Could not clear', () => clearCorrection(openedStrip!.
 async function write(failure: string, work: () => Promise<string | null>): Promise<void> {
   const strip = openedStrip!
   tell('priceMsg', '')
-  const problem = await withViewLocked('priceStrip', work)
+  const problem = await (saving = withViewLocked('priceStrip', work))
   if (!problem) {
     if (openedStrip === strip) close()
     await loadCorrections()
@@ -229,6 +244,13 @@ function keepStrip(): void {
 /** Call this before `wireDrawing`, which redraws the report: `keepStrip` has to note before that which box has the focus. */
 export function wirePrices(): void {
   keepStrip()
+  guardUnsavedWork({ isDirty: isPriceTyped, ask: mayLeavePrice })
+  // Back closes the boxes before it changes the report.
+  rnBackLayer(
+    () => isPriceTyped() && !isCovered(),
+    () => void mayLeavePrice(),
+    false,
+  )
   // A press on a price is handled here first. Otherwise its row would get the press, and lead to the product.
   document.addEventListener(
     'click',
