@@ -410,6 +410,21 @@ test('what was typed before another device saved the call comes back, but where 
   expect(await Promise.all(shown.map(one => one.inputValue()))).toEqual(['4', '8', '7'])
 })
 
+test('the older of two open calls can be chosen, and after a reload the focus is on the one with unsaved counts', async () => {
+  await called('2026-10-08', { 109: [1, 2] }, { week_ending: '2026-10-09' })
+  await called('2026-10-13', { 109: [5, 0] })
+  await begin()
+  await page.goto(`visit.html?a=${store.id}`)
+  const ask = page.locator('#mAsk.on')
+  await ask.getByRole('button', { name: 'Open the visit of 2026-10-08' }).click()
+  await box('109', 'count').fill('2')
+  await page.reload()
+  await ask.waitFor()
+  await page.keyboard.press('Enter')
+  await settles(said).toMatch(/^Restored 1 line/)
+  expect(await box('109', 'count').inputValue()).toBe('2')
+})
+
 test('what was typed on one call outlives a look at another', async () => {
   await begin()
   await openStore()

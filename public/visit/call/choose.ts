@@ -19,14 +19,15 @@ async function lineCountOf({ visit, held }: OpenCall): Promise<number | null> {
 }
 
 /**
- * Asks whether to open the latest of the saved calls, to merge them, or to begin a new one. `typed`: a sentence on where unsaved work is, or null.
- * Answers null when the rep goes back.
+ * Asks which of the saved calls to open, or whether to merge them or to begin a new one. `typed`: a sentence on where unsaved work is, or null.
+ * `main`: the answer whose button is blue and has the focus. Answers the id of a call, "merge" or "new"; null when the rep goes back.
  */
 async function askWhichOpen(
   account: Account,
   calls: OpenCall[],
   typed: string | null,
-): Promise<'newest' | 'merge' | 'new' | null> {
+  main = calls[0]?.visit.id,
+): Promise<string | null> {
   // The loading bar stops while the rep is asked.
   rnBarFinish()
   const lineCounts = await Promise.all(calls.map(lineCountOf))
@@ -49,10 +50,13 @@ async function askWhichOpen(
         : 'A new visit is a separate call. The saved ones are left exactly as they are.'
     }</p>`,
     [
-      { answer: 'newest', words: 'Open the most recent', cls: 'go' },
-      ...(canMerge ? [{ answer: 'merge' as const, words: `Merge the ${calls.length} into one` }] : []),
+      ...calls.map(({ visit }, i) => ({
+        answer: visit.id,
+        words: i ? `Open the visit of ${visit.visit_date}` : 'Open the most recent',
+      })),
+      ...(canMerge ? [{ answer: 'merge', words: `Merge the ${calls.length} into one` }] : []),
       { answer: 'new', words: 'Start a new visit alongside' },
-    ],
+    ].map(choice => ({ ...choice, ...(choice.answer === main ? { cls: 'go' } : { isCostly: true }) })),
   )
 }
 
@@ -135,7 +139,7 @@ export async function choose(
     // Without signal, the new call would take the place of today's if that is only on this device, so the rep is asked.
     const answer = replaceableOn(account.id, rnToday()) ? await askWhichOpen(account, calls, null) : 'new'
     if (!answer) return null
-    const call = answer === 'new' ? null : calls[0]!
+    const call = calls.find(({ visit: { id } }) => id === answer) ?? null
     const draft = typed && call && isDraftOf(typed, call.visit) ? typed : null
     return { call, draft, copiedAt: call && copiedAt, merged: null, isLive, isAnew: calls.length > 0 }
   }
@@ -159,17 +163,26 @@ export async function choose(
     const call = isDraftForNew ? null : savedCall
     return { call, draft: draftFor(call), copiedAt, merged: null, isLive }
   }
+  // Whether another open call has the same day as the latest one.
+  const isSameDay = calls[0]?.visit.visit_date === calls[1]?.visit.visit_date
   // On which call the unsaved work is, in words; null if there is none.
-  const draftPlace = isDraftForNew ? 'the new visit' : draftCall ? `the visit of ${draftCall.visit.visit_date}` : null
+  const draftPlace = isDraftForNew
+    ? 'the new visit'
+    : draftCall
+      ? `the ${isSameDay && draftCall === calls[0] ? 'most recent visit' : 'visit'} of ${draftCall.visit.visit_date}`
+      : null
   // What the rep is told about the unsaved work; null if there is none.
   const typed =
     draftPlace &&
     `What you typed here on ${typedOn(draft!)} was never saved. You will find it on ${draftPlace}. If you type on another visit, it is lost.`
-  const answer = await askWhichOpen(account, calls, typed)
+  // The blue button leads to the unsaved work, unless a new visit would take the place of another one.
+  const isNewSafe = isDraftForNew && !replaceableOn(account.id, rnToday())
+  const answer = await askWhichOpen(account, calls, typed, isNewSafe ? 'new' : draftCall?.visit.id)
   if (!answer) return null
+  const wanted = answer === 'merge' ? savedCall : (calls.find(({ visit: { id } }) => id === answer) ?? null)
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
   // After a merge, the Visits list is read again. Otherwise it and the sheet's columns of past calls would still show the calls that are gone.
   if (merged) await loadList()
-  const call = answer === 'new' || merged?.allGone ? null : savedCall
+  const call = merged?.allGone ? null : wanted
   return { call, draft: draftFor(call), copiedAt, merged, isLive, isAnew: !call }
 }
