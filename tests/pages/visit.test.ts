@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aGrant, aRow, aVan, type Row } from '../backend/make.ts'
+import { aCall, aDocument, aGrant, aRow, aVan, type Row } from '../backend/make.ts'
 import { frame, translate, words as wordsOn } from './frame.ts'
 import { signOnPaper } from './held.ts'
 import { fillStorage, quiet, settles } from './kit.ts'
@@ -423,6 +423,18 @@ test('the older of two open calls can be chosen, and after a reload the focus is
   await page.keyboard.press('Enter')
   await settles(said).toMatch(/^Restored 1 line/)
   expect(await box('109', 'count').inputValue()).toBe('2')
+})
+
+test('whoever saves a call that was discarded meanwhile is told that it is back, without its paper', async () => {
+  const { id } = await called('2026-10-13', { 109: [1, 2] })
+  const paper = await aDocument(site.backend, store, { visit_id: id, status: 'issued' })
+  await begin(`?a=${store.id}`)
+  await site.backend.sql(`update rn_invoices set status = 'void' where id = $1`, [paper.id])
+  await site.backend.sql('delete from rn_visits where id = $1', [id])
+  await box('109', 'count').fill('2')
+  await save(/^Saved \d.* This call had been discarded meanwhile\. It is back now, but not its paper\.$/)
+  await box('109', 'count').fill('3')
+  await save(/^Saved \d+:\d\d [AP]M\.$/)
 })
 
 test('what was typed on one call outlives a look at another', async () => {

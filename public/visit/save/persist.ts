@@ -203,12 +203,23 @@ async function save(
   if (answer.offline) {
     if (!(await rnChangeHeld(() => holdOnDevice(account, visit, lines, job, !!answer.busy, say)))) return null
   } else {
+    // A call on file keeps its `created_at`. If the saved one has another, somebody had discarded the call, and this save has made it anew.
+    const { id, created_at } = answer.saved
+    const { created_at: before } = visit
+    const isBack = !!job.known?.at && id === visit.id && !!before && Date.parse(created_at) !== Date.parse(before)
     noteSaved(visit, job, answer.saved, answer.merged ? null : answer.saved.updated_at)
     // If the rep has typed nothing since the save was sent, the sheet counts as saved, also after `clearShelfMarks` has changed its lines.
     const isUntouched = isHere() && sheetSnapshot() === sentSheet
     clearShelfMarks(lines, job, answer.shelf)
     if (isUntouched) sentSheet = sheetSnapshot()
     if (!answer.raised?.docs?.length) paper = paperNoteOf(answer.followed)
+    if (isBack) {
+      const paperWords = isHere() && page.PAPER.length ? ', but not its paper' : ''
+      paper = {
+        note: ` This call had been discarded meanwhile. It is back now${paperWords}.${paper.note}`,
+        failed: true,
+      }
+    }
     // Whether the rep reads on this screen what happened to the paper. If not, the Visits list will say it.
     const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
     rnPaperToCheck.note(answer.saved, isTold ? null : answer.followed)
