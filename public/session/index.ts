@@ -120,7 +120,7 @@ export {
 export { rnMailDesk, rnMailDialog, type MailOptions } from './mail/mail.ts'
 export { byKit, containsOf, kitChanges, parseContains, type Component, type KitRow } from './parts/kits.ts'
 export { closeModal, openModal } from './dialogs/modal.ts'
-export { norm, ownName } from './names.ts'
+export { contains, norm, ownName } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Reason, type Territory } from './nav/nav.ts'
 export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './dialogs/notice.ts'
 export { openDialog } from './dialogs/overlay.ts'

@@ -4,3 +4,8 @@ export const norm = (name: string | null | undefined): string => (name ?? '').re
 /** A person's name. Somebody without one, like the first administrator, goes by the first part of the e-mail. */
 export const ownName = ({ name, email }: { name?: string | null; email?: string | null }): string =>
   name || email?.split('@')[0] || ''
+
+const withPlainQuotes = (text: string) => norm(text).replace(/[‘’]/g, "'")
+/** Whether a text contains what somebody has typed into a search box. An iPad writes ’ into some boxes, and ' into others. */
+export const contains = (text: string | null | undefined, typed: string): boolean =>
+  withPlainQuotes(text ?? '').includes(withPlainQuotes(typed))

@@ -108,11 +108,11 @@ test("stores are ordered with the territory's own last and before them what has 
 })
 
 test('stores are found by any part of the name or of the number', () => {
-  const stores = [store('Acme', { account_no: '0083800' }), store('Birch', { account_no: '83800' }), store('Cedar 838')]
-  expect([' 83800 ', 'CED', '', 'x'].map(typed => names(matching(stores, typed)))).toEqual([
+  const stores = [store('Acme', { account_no: '0083800' }), store('Birch', { account_no: '83800' }), store("Ced's 838")]
+  expect([' 83800 ', 'CED’S', '', 'x'].map(typed => names(matching(stores, typed)))).toEqual([
     'Acme, Birch',
-    'Cedar 838',
-    'Acme, Birch, Cedar 838',
+    "Ced's 838",
+    "Acme, Birch, Ced's 838",
     '',
   ])
 })

@@ -1,6 +1,6 @@
 // Draws the Incentives card: the account's incentive money, notes about the week, and a section for each group of people.
 import { clipFarRows, drawAround } from '../../page/index.ts'
-import { rnKeypad } from '../../session/index.ts'
+import { contains, rnKeypad } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { accountWith } from '../state.ts'
 import { GROUP_TITLE, seedPrompt } from './build.ts'
@@ -137,10 +137,9 @@ function drawInPlace(host: HTMLElement): void {
 
 /** Shows only the people whose name contains what is typed in the section's search box. The totals still count everybody. */
 function applyFind(group: Group): void {
-  const sought = searchTexts.get(group)?.trim().toLowerCase() ?? ''
+  const sought = searchTexts.get(group)?.trim() ?? ''
   const rows = [...document.querySelectorAll<HTMLElement>(`#spGrid_${group} tbody tr`)]
-  for (const row of rows)
-    row.hidden = !!sought && !row.querySelector('.who')!.textContent.toLowerCase().includes(sought)
+  for (const row of rows) row.hidden = !!sought && !contains(row.querySelector('.who')!.textContent, sought)
   const hidden = rows.filter(row => row.hidden).length
   const note = document.getElementById(`spNote_${group}`)
   if (note)

@@ -1,5 +1,5 @@
 // A territory's stores as the list shows them: what is known of each, which of them it shows, and in what order.
-import { rnAddDays, rnConfigured } from '../../session/index.ts'
+import { contains, rnAddDays, rnConfigured } from '../../session/index.ts'
 import type { Account, Settings } from '../state.ts'
 
 /** A line of the list: a store, or an account of the territory itself, such as the one for write-offs. */
@@ -108,8 +108,5 @@ export const hasNeed = (store: Store, need: Need, today: string): boolean =>
   need === 'overdue' ? isOverdue(store, today) : !!store.resumes
 
 /** Finds stores by a part of their name or account number. */
-export function matching(stores: Store[], typed: string): Store[] {
-  const sought = typed.trim().toLowerCase()
-  const isSought = (text: string) => text.toLowerCase().includes(sought)
-  return sought ? stores.filter(({ name, accountNo }) => isSought(name) || isSought(accountNo)) : stores
-}
+export const matching = (stores: Store[], typed: string): Store[] =>
+  stores.filter(({ name, accountNo }) => contains(name, typed) || contains(accountNo, typed))

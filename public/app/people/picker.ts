@@ -7,6 +7,7 @@ import { page, type Store, type Territory } from '../state.ts'
 import { groupPlan, type Group, type GroupPlan } from './groups.ts'
 import { namesOf, putInGroup, readOverseen, takeOutForm, UNREAD, type OverseenGroup } from './overseen.ts'
 import { mayReadStores } from './reach.ts'
+import { contains } from '../../session/index.ts'
 
 const nothingPicked = () => ({
   /** The ticked territories. They only decide which stores are listed, not what the login may see. */
@@ -80,9 +81,7 @@ const pickableStores = (): ListedStore[] =>
     .sort((a, b) => a.store.name.localeCompare(b.store.name))
 
 function drawStoreList(): void {
-  // What is searched for.
-  const wanted = picked.q.trim().toLowerCase()
-  const listed = pickableStores().filter(({ store }) => store.name.toLowerCase().includes(wanted))
+  const listed = pickableStores().filter(({ store }) => contains(store.name, picked.q))
   const line = ({ store, territory }: ListedStore) => html`<label class="tick">
     <input type="checkbox" value="${store.id}"${picked.stores.has(store.id) && html` checked`}>
     <span>${store.name} <small class="muted">· ${territory}</small></span>

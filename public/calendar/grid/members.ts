@@ -1,5 +1,6 @@
 // Which stores the calendar's list "Accounts" (the pool) shows, and in which order.
 import type { Row } from '../../data/index.ts'
+import { contains } from '../../session/index.ts'
 import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 
 /** What the list of stores (the pool) is made from. `SETTINGS` and `LASTVISIT` (the day of the last call) are by the store's id. */
@@ -18,8 +19,7 @@ export const isHidden = ({ SETTINGS }: Pick<Pool, 'SETTINGS'>, id: string): bool
   SETTINGS.get(id)?.in_call_pool === false
 
 /** Whether a store's name contains what was typed into the search box (`filter`). */
-export const matchesSearch = (name: string, filter: string): boolean =>
-  name.toLowerCase().includes(filter.trim().toLowerCase())
+export const matchesSearch = (name: string, filter: string): boolean => contains(name, filter)
 
 /** The stores that the list of stores (the pool) shows: either the hidden ones or all others. */
 export function poolMembers(pool: Pool): Account[] {

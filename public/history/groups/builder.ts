@@ -1,6 +1,6 @@
 // The panel in which people put together groups of dealers.
 import { boxOf, guardUnsavedWork, tell, withViewLocked } from '../../page/index.ts'
-import { askDiscard, rnCanWork } from '../../session/index.ts'
+import { askDiscard, contains, rnCanWork } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, redraw, rnConfirm } from '../../theme/index.ts'
 import { pushRung } from '../address.ts'
 import { changed } from '../changed.ts'
@@ -64,11 +64,11 @@ function drawList(): void {
 
 /** The dealers that match the text in the search box and, if one is chosen, the kind: dealership or independent. */
 function dealersFound(): Dealer[] {
-  const text = boxOf('groupFind').value.trim().toLowerCase()
+  const typed = boxOf('groupFind').value
   const segmentShown = boxOf('groupShowing').value
   return [...page.DEALERS.values()]
     .filter(({ name, manufacturer, dealer_group, segment }) => {
-      const hasText = [name, manufacturer, dealer_group].some(words => words?.toLowerCase().includes(text))
+      const hasText = [name, manufacturer, dealer_group].some(words => contains(words, typed))
       return hasText && (!segmentShown || segment === segmentShown)
     })
     .sort((a, b) => a.name.localeCompare(b.name))

@@ -1,6 +1,6 @@
 // Draws the list of the territory's documents, and searches in it.
 import { boxOf, wireFolds } from '../../page/index.ts'
-import { rnKindLabel, money, usDate } from '../../session/index.ts'
+import { contains, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, afterPaint, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { docStatusPill } from '../pills.ts'
 import { page, whenChanged, type ListRow } from '../state.ts'
@@ -62,11 +62,8 @@ function renderList(): void {
   $('listSub').className = 'sub'
   $('listSub').textContent = 'Invoices, OEM slips and credit memos raised from calls.'
   const typed = boxOf('q').value.trim()
-  const wanted = typed.toLowerCase()
   matches = typed
-    ? ROWS.filter(({ account_name, document_no }) =>
-        [account_name, document_no].some(text => text?.toLowerCase().includes(wanted)),
-      )
+    ? ROWS.filter(({ account_name, document_no }) => contains(account_name, typed) || contains(document_no, typed))
     : []
   draw($('listRows'), html`${!typed && foldedRows(ROWS, docRow)}`)
   drawMatches()

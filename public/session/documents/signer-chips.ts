@@ -1,5 +1,6 @@
 // Buttons under the box for the signer's name: one for each person of the store's parts department.
 import { draw, html } from '../../theme/index.ts'
+import { contains } from '../names.ts'
 
 /** The buttons below a box for the signer's name: the names that they offer, and the function that draws them again. */
 interface Chips {
@@ -31,7 +32,7 @@ export function rnSignerChips(host: HTMLElement | null, input: HTMLInputElement 
 
   function redraw(): void {
     const typed = input!.value.trim().toLowerCase()
-    const shown = chips.names.filter(name => name.toLowerCase().includes(typed))
+    const shown = chips.names.filter(name => contains(name, typed))
     const caption = !chips.names.length
       ? 'No parts people on this account yet — a name typed here is added to them.'
       : shown.length

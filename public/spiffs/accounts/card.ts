@@ -1,5 +1,5 @@
 // Lists the territory's stores with the payouts entered for each, and a link to enter more.
-import { money, usDate } from '../../session/index.ts'
+import { contains, money, usDate } from '../../session/index.ts'
 import { $, draw, grouped, html } from '../../theme/index.ts'
 import { boxOf } from '../../page/index.ts'
 import { payeeOf, sumPaid } from '../bank/rows.ts'
@@ -26,9 +26,9 @@ function drawAccounts(): void {
 
 /** Shows only the stores whose name contains the typed text. */
 function filterRows(): void {
-  const wanted = boxOf('accountsFind').value.trim().toLowerCase()
+  const wanted = boxOf('accountsFind').value.trim()
   const rows = [...$<HTMLTableSectionElement>('accountsRows').rows]
-  for (const row of rows) row.hidden = !row.cells[0]!.textContent.toLowerCase().includes(wanted)
+  for (const row of rows) row.hidden = !contains(row.cells[0]!.textContent, wanted)
   const hidden = rows.filter(row => row.hidden).length
   $('accountsNote').textContent = wanted && `${rows.length - hidden} shown, ${hidden} hidden.`
 }

@@ -1,7 +1,7 @@
 // Draws the Visits list: held work, special orders that have arrived, calls in progress, and the territory's stores.
 import { batches, rnFetchAll, rnPaperToCheck } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { isInked, rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
+import { contains, isInked, rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { clashWords, unreadClashes } from '../clashes.ts'
@@ -191,9 +191,7 @@ export function filterStores(): void {
 
 function drawStores(): void {
   const filter = $<HTMLInputElement>('q').value.trim()
-  const wanted = page.ACCTS.filter(
-    ({ name, isRetired }) => !isRetired && name.toLowerCase().includes(filter.toLowerCase()),
-  )
+  const wanted = page.ACCTS.filter(({ name, isRetired }) => !isRetired && contains(name, filter))
   const stores = [...wanted.filter(({ id }) => !page.THROW.has(id)), ...wanted.filter(({ id }) => page.THROW.has(id))]
   draw($('pickRows'), html`${stores.map(storeRow)}`)
   $('pickTable').hidden = !stores.length
