@@ -392,7 +392,8 @@ describe('a territory’s day', () => {
     await backend.sql('delete from rn_visit_lines where id = $1', [line.id])
 
     await aDocument(backend, cedar, { visit_id: visit.id, status: 'draft' })
-    await page.reload()
+    // Without a reload, too, once work that waited for the signal has been sent.
+    await page.evaluate(() => dispatchEvent(new CustomEvent('rn-outbox-sent', { detail: { sent: 0, refused: 0 } })))
     await soon(() => stops(page)).toContain('Cedar Kia open since 09/23 Resume Cedar Kia')
     await soon(() => badges(page, 'visits', 'invoices')).toEqual([
       '3 in progress · 1 special order arrived',

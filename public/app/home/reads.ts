@@ -6,7 +6,7 @@ import { notRetired, page, type Store, type Territory } from '../state.ts'
 
 /** Requests that are under way or were answered a moment ago, by the key that callers give them. */
 const sharedAnswers = new Map<string, Promise<unknown>>()
-addEventListener('rn-data-again', () => sharedAnswers.clear())
+for (const change of ['rn-data-again', 'rn-outbox-sent'] as const) addEventListener(change, () => sharedAnswers.clear())
 
 /** Callers with the same key share one request, while it is under way and for a moment afterwards. */
 function shared<T>(key: string, make: () => Promise<T>): Promise<T> {

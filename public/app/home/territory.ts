@@ -162,7 +162,16 @@ export function territoryGrid(grid: string): (territory: Territory, accounts: St
     async (territory: Territory, accounts: Store[]) => (accounts.length ? readFigures(territory, accounts) : null),
     figures => !figures || writeFigures(grid, figures),
   )
+  /** The territory in the grid, with its accounts. */
+  let drawn: [Territory, Store[]] | null = null
+  // The work of a day without signal has arrived, so calls that were open are finished.
+  addEventListener('rn-outbox-sent', () => {
+    if (!drawn) return
+    void drawToday(...drawn)
+    void loadFigures(...drawn)
+  })
   return (territory, accounts) => {
+    drawn = [territory, accounts]
     drawTiles($(grid), tilesOf(territory, accounts))
     page.TODAY = Promise.all([page.TODAY, drawToday(territory, accounts)])
     void loadFigures(territory, accounts)
