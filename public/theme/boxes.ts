@@ -1,5 +1,5 @@
 // A search box selects its text when it takes the focus. On touch screens, `focus()` does nothing for a box that would open the keyboard, unless
-// somebody has just tapped that box.
+// somebody has just tapped that box. After Back, boxes keep what stood in them.
 
 const isSearch = (box: EventTarget | null): box is HTMLInputElement =>
   box instanceof HTMLInputElement &&
@@ -17,6 +17,23 @@ export function setUpSearchBoxes(): void {
       },
       { capture: true, once: true },
     )
+  })
+}
+
+/**
+ * Keeps what stands in the boxes when somebody leaves the page and comes back by Back. Safari shows the page again as it was left, but then empties
+ * every box that has `autocomplete="off"`, or is in such a form. So they go without this attribute while the page is away.
+ */
+export function setUpReturn(): void {
+  let changed: Element[] = []
+  addEventListener('pagehide', ({ persisted }) => {
+    if (!persisted) return
+    changed = [...document.querySelectorAll('[autocomplete=off]')]
+    for (const box of changed) box.removeAttribute('autocomplete')
+  })
+  addEventListener('pageshow', () => {
+    for (const box of changed) box.setAttribute('autocomplete', 'off')
+    changed = []
   })
 }
 

@@ -1,7 +1,7 @@
 // Starts what the theme does on every page. This is a deferred script that rendering waits for: the page's markup has been read and nothing has been
 // painted. So the first frame already has the person's look and tabs, and the page's content is hidden until its reads are over.
 import { setUpBack } from './back.ts'
-import { setUpFocusGuard, setUpSearchBoxes } from './boxes.ts'
+import { setUpFocusGuard, setUpReturn, setUpSearchBoxes } from './boxes.ts'
 import { setUpDialogs } from './dialog.ts'
 import headerCss from './header.css?inline'
 import { setUpHeads } from './heads.ts'
@@ -44,5 +44,6 @@ export function start(): void {
   setUpHeads()
   setUpSearchBoxes()
   setUpFocusGuard()
+  setUpReturn()
   setUpSight()
 }

@@ -1,0 +1,65 @@
+// What differs on an iPad: the pages in WebKit, its browsers' engine.
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { frame } from './frame.ts'
+import { loginOf, settles } from './kit.ts'
+import { aRoute } from './route.ts'
+import { readyWebKit, startWebKit, type WebKit } from './webkit.ts'
+
+const { site } = frame()
+
+describe.skipIf(!readyWebKit())('in WebKit', () => {
+  let tablet: WebKit
+  let route: Awaited<ReturnType<typeof aRoute>>
+
+  beforeEach(async () => {
+    tablet = await startWebKit()
+    route = await aRoute(site.backend, [{ part_no: 'A1', price: 20, par: 12 }], { phone: '555 0100', terms: 'Net 30' })
+    await tablet.open(`${site.url}version.json`)
+    await tablet.run(items => Object.assign(localStorage, items), { ...loginOf(route.rep), 'rn.motion': 'off' })
+  })
+  afterEach(() => tablet.stop())
+
+  const text = (selector: string) =>
+    settles(() => tablet.run(found => document.querySelector<HTMLElement>(found)?.innerText.trim(), selector))
+  const value = (selector: string) =>
+    settles(() => tablet.run(found => document.querySelector<HTMLInputElement>(found)?.value, selector))
+  const path = () => settles(() => tablet.run(() => location.pathname))
+  const onFile = (columns: string, table: string) =>
+    site.backend.sql(`select ${columns} from ${table} where distributor_id = $1`, [route.distributor_id])
+
+  /** Opens a page and waits until a box is filled. Then leaves the page by a tab, and comes back. */
+  async function openAndReturn(page: string, box: string, filled: string): Promise<void> {
+    await tablet.open(site.url + page)
+    await value(box).toBe(filled)
+    await tablet.click('nav a[href^="invoice.html"]')
+    await path().toBe('/invoice.html')
+    await tablet.back()
+    await path().toBe(`/${page.split('?')[0]}`)
+  }
+
+  test('after Back, the next save keeps what was on file', async () => {
+    const { store, territory } = route
+    await openAndReturn(`accounts.html?t=${territory.id}&a=${store.id}`, '#f_phone', '555 0100')
+    await tablet.click('#cardSettings h2')
+    await tablet.type('#f_notes', 'Gate code 7')
+    await tablet.click('#cardSettings .saveDetail')
+    await text('#cardSettings .saveMsg').toBe('Saved.')
+    expect(await onFile('phone, terms, notes', 'rn_account_settings')).toEqual([
+      { phone: '555 0100', terms: 'Net 30', notes: 'Gate code 7' },
+    ])
+
+    // On the check-in sheet, the whole form has `autocomplete="off"`, and not each box.
+    const sheet = `checkin.html?t=${territory.id}`
+    await tablet.open(site.url + sheet)
+    await tablet.type('#f_ending_mileage', '48211')
+    await tablet.click('#save')
+    await text('#saveMsg').toMatch(/^Saved/)
+    await openAndReturn(sheet, '#f_ending_mileage', '48211')
+    await tablet.type('#f_notes', 'New tire')
+    await tablet.click('#save')
+    await text('#saveMsg').toMatch(/^Saved/)
+    expect(await onFile('ending_mileage::float, notes', 'rn_week_checkins')).toEqual([
+      { ending_mileage: 48211, notes: 'New tire' },
+    ])
+  })
+})
