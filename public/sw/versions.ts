@@ -49,9 +49,15 @@ export async function fromServer(file: RequestInfo, options?: RequestInit): Prom
     silenceTimer = setTimeout(() => download.abort(), longestSilence)
   }
   restartSilence()
-  const answer = await fetch(file, { ...options, signal: download.signal })
+  const headers = new Headers(file instanceof Request ? file.headers : undefined)
+  // If Safari has shown a page before, its request only asks whether the page has changed. The server could then answer without the page.
+  headers.delete('if-none-match')
+  headers.delete('if-modified-since')
+  const answer = await fetch(file, { ...options, headers, signal: download.signal })
   // A status of 500 or above comes from something in front of the server, which says that the server is down.
   if (answer.status >= 500) throw new Error(`No file, but ${answer.status}.`)
+  // The browser follows a redirect by itself. In Safari a redirect has a body, too, but no `Response` can be made of it.
+  if (answer.type === 'opaqueredirect') return answer
   const watchedBody = answer.body?.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({
       transform(part, stream) {

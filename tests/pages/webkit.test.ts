@@ -62,4 +62,27 @@ describe.skipIf(!readyWebKit())('in WebKit', () => {
       { ending_mileage: 48211, notes: 'New tire' },
     ])
   })
+
+  test('a page opens where the device has no copy of it', async () => {
+    const title = () => settles(() => tablet.run(() => document.title))
+    await tablet.open(`${site.url}install.html`)
+    await settles(() => tablet.run(() => !!navigator.serviceWorker.controller)).toBe(true)
+    await tablet.open(`${site.url}help.html`)
+    await tablet.run(async () => {
+      const files = await caches.open('runsheet-shell-v3')
+      for (const file of await files.keys()) if (!file.url.endsWith('/versions')) await files.delete(file)
+    })
+    site.files.by(async ({ path }, pass) =>
+      path === '/guide.html' ? { status: 302, headers: { location: '/help.html' }, body: Buffer.alloc(0) } : pass(),
+    )
+    for (const [page, shown] of [
+      ['install.html', 'Install — Fieldhand'],
+      ['help.html', 'Help & training — Fieldhand'],
+      ['install.html', 'Install — Fieldhand'],
+      ['guide.html', 'Help & training — Fieldhand'],
+    ] as const) {
+      await tablet.open(site.url + page)
+      await title().toBe(shown)
+    }
+  })
 })
