@@ -1,5 +1,6 @@
 // Moves between boxes by keys as a spreadsheet does: people type with one hand while the other is on the stock.
 import { rnKeepInView } from '../session/index.ts'
+import { selectText } from '../theme/index.ts'
 import { afterPress } from './press.ts'
 
 interface GridOptions {
@@ -109,7 +110,7 @@ export function wireGridKeys(
   body.addEventListener('focusin', ({ target, relatedTarget }) => {
     if (!isBox(target)) return
     if (!body.contains(relatedTarget as Node | null)) anchor = null
-    if (isFigure(target)) target.select()
+    if (isFigure(target)) selectText(target)
   })
   for (const event of ['change', 'focusout'] as const) {
     body.addEventListener(event, ({ target }) => {

@@ -5,18 +5,25 @@ const isSearch = (box: EventTarget | null): box is HTMLInputElement =>
   box instanceof HTMLInputElement &&
   (box.type === 'search' || box.matches('.search') || /^\s*(search|filter|find)\b/i.test(box.placeholder))
 
+/** Selects the text of a box that takes the focus, so that typing replaces it. */
+export function selectText(box: HTMLInputElement): void {
+  box.select()
+  if (!box.matches(':active')) return
+  const { value } = box
+  // When the mouse button is released, the browser would put the caret into the text, and undo the selection. But if the press was on an arrow that
+  // counts, it goes on counting until then.
+  document.addEventListener(
+    'mouseup',
+    event => {
+      if (event.target === box && box.value === value) event.preventDefault()
+    },
+    { capture: true, once: true },
+  )
+}
+
 export function setUpSearchBoxes(): void {
   document.addEventListener('focusin', ({ target: box }) => {
-    if (!isSearch(box) || !box.value) return
-    box.select()
-    // When the mouse button is released, the browser would put the caret into the text, and undo the selection.
-    document.addEventListener(
-      'mouseup',
-      event => {
-        if (event.target === box) event.preventDefault()
-      },
-      { capture: true, once: true },
-    )
+    if (isSearch(box) && box.value) selectText(box)
   })
 }
 

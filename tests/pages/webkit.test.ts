@@ -1,5 +1,6 @@
 // What differs on an iPad: the pages in WebKit, its browsers' engine.
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { aGrant, aRow } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { loginOf, settles } from './kit.ts'
 import { aRoute } from './route.ts'
@@ -84,5 +85,32 @@ describe.skipIf(!readyWebKit())('in WebKit', () => {
       await tablet.open(site.url + page)
       await title().toBe(shown)
     }
+  })
+
+  test('a call goes from the count to the signed invoice', async () => {
+    const { distributor_id, territory, van } = route
+    await aGrant(site.backend, distributor_id, 'fieldhand', 'invoice')
+    await aRow(site.backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
+    const stock = { distributor_id, location_id: van.id, part_no: 'A1', reason: 'count' }
+    await aRow(site.backend, 'rn_stock_moves', { ...stock, qty: 100 })
+    await tablet.open(`${site.url}visit.html?t=${territory.id}`)
+    await tablet.click('#pickRows tr.click td:nth-child(2)')
+    const [counted, order] = ['#sheetRows [data-box=count]', '#sheetRows [data-box=order]']
+    await tablet.type(counted, '10')
+    await value(order).toBe('2')
+    await tablet.click(order)
+    // A click selects the figure in a box, so typing replaces it.
+    await tablet.type(counted, '7')
+    await value(order).toBe('5')
+    await tablet.click('#toSummary')
+    await tablet.click('#sumInvoice')
+    await tablet.click('#signDoc')
+    await tablet.draw('#signPad', [-100, 20], [0, -20], [100, 20])
+    await tablet.click('#signSubmit')
+    await path().toBe('/visit.html')
+    expect(await onFile('status, signature is not null as signed, invoice_total::float', 'rn_invoice_summary')).toEqual(
+      [{ status: 'signed', signed: true, invoice_total: 100 }],
+    )
+    expect(await onFile('part_no, qty::float', 'rn_invoice_lines')).toEqual([{ part_no: 'A1', qty: 5 }])
   })
 })
