@@ -5,6 +5,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { findChromium, readyChromium } from './pages/browser.ts'
+import { readyWebKit } from './pages/webkit.ts'
 import { readyPostgres, startPostgres } from './postgres.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -136,6 +137,7 @@ try {
   process.exit(1)
 }
 readyPostgres()
+const hasWebKit = readyWebKit()
 check('format', 'oxfmt', ['--check'])
 check('types', 'tsc', ['--noEmit'])
 check('lint', 'oxlint', ['--type-aware', '--deny-warnings'])
@@ -151,6 +153,10 @@ if (postgres) {
   console.log(
     '\nThere is no Postgres server here and none could be installed, so the backend was tested on the embedded engine only.',
   )
+  if (process.env.CI) count.failed += 1
+}
+if (!hasWebKit) {
+  console.log('\nThere is no WebKit here and none could be installed, so the pages were tested in Chromium only.')
   if (process.env.CI) count.failed += 1
 }
 

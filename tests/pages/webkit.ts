@@ -33,7 +33,13 @@ export async function startWebKit(): Promise<WebKit> {
   const port = await freePort()
   const driver = spawn('WebKitWebDriver', [`--port=${port}`], {
     stdio: 'ignore',
-    env: { ...process.env, GDK_BACKEND: 'x11', DISPLAY: `:${String(display).trim()}` },
+    env: {
+      ...process.env,
+      GDK_BACKEND: 'x11',
+      DISPLAY: `:${String(display).trim()}`,
+      TZ: 'America/Denver',
+      LC_ALL: 'en_US.UTF-8',
+    },
   })
 
   async function send<T>(method: string, path: string, body?: object): Promise<T> {
