@@ -131,6 +131,30 @@ test('the copy is handed over with the press itself: Safari refuses every later 
   expect(await inClipboard('text/html')).toContain('5555444433332222')
 })
 
+test('in Firefox, too, account numbers are copied as text, or the button warns of them', async () => {
+  await enter()
+  await page.evaluate(() => {
+    Object.assign(window, { mozInnerScreenX: 0 })
+    // Firefox cleans the tables that it gets in this way.
+    const write = navigator.clipboard.write.bind(navigator.clipboard)
+    navigator.clipboard.write = async ([item]) => {
+      const text = await item!.getType('text/plain')
+      await write([new ClipboardItem({ 'text/plain': text })])
+    }
+  })
+  const button = page.locator('#cPaste .go')
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied')
+  expect(await inClipboard('text/html')).toContain(`style="mso-number-format:'\\@'">5555444433332222`)
+  // The press is longer ago than the browser allows.
+  await page.evaluate(() => {
+    document.execCommand = () => false
+  })
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied as plain text — format Account # as text before pasting')
+  expect(await inClipboard('text/plain')).toContain('5555444433332222')
+})
+
 test('a phone has who is paid, how much and what the bank still lacks within its screen', async () => {
   await pays(run, cy, 5)
   await enter(phone)

@@ -27,24 +27,44 @@ export function tableOf(rows: ClipboardCell[][]): Markup {
   return html`<table>${rows.map(cells => html`<tr>${cells.map(cell)}</tr>`)}</table>`
 }
 
+/** Gives the rows to the clipboard in a copy event. Answers whether the browser still allowed that: it has to follow a press within seconds. */
+function copyInEvent(rows: ClipboardCell[][]): boolean {
+  const give = (event: ClipboardEvent) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    event.clipboardData!.setData('text/plain', plainOf(rows))
+    event.clipboardData!.setData('text/html', tableOf(rows).markup)
+  }
+  addEventListener('copy', give, true)
+  const isAllowed = document.execCommand('copy')
+  removeEventListener('copy', give, true)
+  return isAllowed
+}
+
 /**
  * Copies rows to the clipboard. Answers whether they are there as a table or only as plain text; null if there were no rows to copy. Safari accepts
  * only what is given during the press itself, so it gets a promise.
  */
 export async function toClipboard(reading: Promise<ClipboardCell[][] | null>): Promise<'table' | 'plain' | null> {
+  // Firefox takes `sdnum` out of the table that `write` gets, but not out of one that a copy event gets. It allows such an event for five seconds after
+  // a press. Rows that took longer to read are given to `write`, as plain text.
+  const isFirefox = 'mozInnerScreenX' in window
+  let isCopied = false
+  const left = reading.then(rows => {
+    isCopied = isFirefox && !!rows && copyInEvent(rows)
+    return isCopied ? null : rows
+  })
   /** One of the two forms in which the rows are copied. */
   const flavour = (type: string, contentOf: (rows: ClipboardCell[][]) => string) => ({
-    [type]: reading.then(rows =>
-      rows ? new Blob([contentOf(rows)], { type }) : Promise.reject(new Error('held back')),
-    ),
+    [type]: left.then(rows => (rows ? new Blob([contentOf(rows)], { type }) : Promise.reject(new Error('held back')))),
   })
+  const table = !isFirefox && flavour('text/html', rows => tableOf(rows).markup)
   try {
-    await navigator.clipboard.write([
-      new ClipboardItem({ ...flavour('text/plain', plainOf), ...flavour('text/html', rows => tableOf(rows).markup) }),
-    ])
-    return 'table'
+    await navigator.clipboard.write([new ClipboardItem({ ...flavour('text/plain', plainOf), ...table })])
+    return table ? 'table' : 'plain'
   } catch {
-    const rows = await reading
+    const rows = await left
+    if (isCopied) return 'table'
     if (!rows) return null
     await navigator.clipboard.writeText(plainOf(rows))
     return 'plain'
