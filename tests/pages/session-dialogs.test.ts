@@ -145,21 +145,29 @@ describe('the number keypad', () => {
       await page.keyboard.type(typed)
       expect([typed, await box.inputValue()]).toEqual([typed, figure])
     }
-    for (const [copied, figure] of Object.entries({ ...figures, '1.250,75': '1250.75' })) {
+    const others = { '1.250,75': '1250.75', '$1,250.50 ': '1250.50', '5 %': '5', '1.2e3': '1.2e3' }
+    for (const [copied, figure] of Object.entries({ ...figures, ...others })) {
       await page.evaluate(text => navigator.clipboard.writeText(text), copied)
       await box.selectText()
       await page.keyboard.press('Control+v')
       expect([copied, await box.inputValue()]).toEqual([copied, figure])
     }
+    // Firefox would take such a text, and say that the box is blank.
+    await page.evaluate(() => Object.assign(window, { mozInnerScreenX: 0 }))
+    await page.evaluate(() => navigator.clipboard.writeText('(12/24)'))
+    const before = await box.inputValue()
+    await box.selectText()
+    await page.keyboard.press('Control+v')
+    expect(await box.inputValue()).toBe(before)
   })
 
   test.each([
     ['a keyboard', {}],
     ['a keyboard beside the keypad', tablet],
-  ])('a letter that slips into a figure on %s is left out', async (_, on) => {
+  ])('a letter or sign that slips into a figure on %s is left out', async (_, on) => {
     const page = await open(rep, grid(1), on, listen)
     await page.locator('#b0').selectText()
-    await page.keyboard.type('12e5')
+    await page.keyboard.type('$12e5 %')
     expect(await page.locator('#b0').inputValue()).toBe('125')
   })
 

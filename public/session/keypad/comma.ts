@@ -1,8 +1,22 @@
-// Commas in number boxes. Browsers drop them silently, and 12,50 would be 1250. Here a comma is a decimal point wherever it can be one.
+// Commas and signs in number boxes. Browsers drop commas silently, and 12,50 would be 1250. Here a comma is a decimal point wherever it can be one.
 
 /** Whether this is a box for a number, with the browser's own keys or with our keypad. */
 const isFigure = (target: unknown): target is HTMLInputElement =>
   target instanceof HTMLInputElement && (target.type === 'number' || target.dataset.rnKeypad !== undefined)
+
+/** Leaves out blanks and the signs for money and percent. The Arabic decimal sign becomes a point. */
+const figureOf = (text: string): string =>
+  text
+    .trim()
+    .replaceAll('٫', '.')
+    .replace(/[\p{Zs}\p{Sc}%٬]/gu, '')
+
+/**
+ * Whether a text is no figure, and the browser would take it all the same. Firefox does, and then says that the box is blank, so a save would delete the
+ * figure on file. Other browsers leave out by themselves what a number box can't hold.
+ */
+const wouldBlank = (text: string): boolean =>
+  'mozInnerScreenX' in window && !/^[−-]?[\p{Nd}.,]*(e[+-]?\d+)?$/iu.test(text)
 
 /** Turns a decimal comma into a point. The comma of 1,250 separates thousands, as in all figures shown here, and is dropped. */
 const withPoint = (text: string): string => {
@@ -51,21 +65,22 @@ export function setUpCommas(): void {
     'beforeinput',
     event => {
       const { target, data } = event
-      if (!isFigure(target)) return
+      if (!isFigure(target) || !data) return
+      const figure = figureOf(data)
       // No letters: 12e5 would be more than a million, and 12e an empty box.
-      if (/^[a-z]$/i.test(data ?? '')) return event.preventDefault()
+      if (!figure || /^[a-z]$/i.test(figure) || wouldBlank(figure)) return event.preventDefault()
       // No minus sign in a box that takes only 0 or more. Our keypad refuses it there, too.
-      if ((target === refusedBox && data) || (target.min && Number(target.min) >= 0 && /^\s*-/.test(data ?? ''))) {
+      if (target === refusedBox || (target.min && Number(target.min) >= 0 && figure.startsWith('-'))) {
         event.preventDefault()
         return refuse(target)
       }
-      if (!/[.,]/.test(data ?? '')) return
-      boxWithPoint = null
+      if (/[.,]/.test(figure)) boxWithPoint = null
       // What a keyboard on the screen is still composing can't be replaced.
-      if (!data!.includes(',') || !event.cancelable) return
+      if ((figure === data && !data.includes(',')) || !event.cancelable) return
       event.preventDefault()
       event.stopPropagation()
-      if (typeFigure(target, data!)) boxWithPoint = target
+      if (!figure.includes(',')) typeCommand('insertText', figure)
+      else if (typeFigure(target, figure)) boxWithPoint = target
     },
     true,
   )
