@@ -750,7 +750,11 @@ describe('printing', () => {
     page = await enter()
     await addReceipt('tape', '12.5')
     await settles(() => words('#unread')).not.toBe('')
+    const notes = Array.from({ length: 14 }, (_, i) => `Line ${i}`).join('\n')
+    await page.fill('#f_notes', notes)
     await page.emulateMedia({ media: 'print' })
+    // Not every browser lets a box grow with its text, so the notes are printed as text, too.
+    expect(await page.locator('#f_notes + .twin').innerText()).toBe(notes)
     expect(await words('.money')).toBe(
       'Reimbursable expenses Rings $88.50 Auto expense Travel (hotel/airfare) Gas Demo/training Misc $12.50 tape $12.50 Total $101.00',
     )

@@ -162,7 +162,7 @@ function drawCover(): void {
 export function wireCover(): void {
   wireMisc()
   wireWaiting()
-  for (const box of EXP_IDS) $(box).addEventListener('input', retotal)
+  for (const box of [...EXP_IDS, 'f_notes']) $(box).addEventListener('input', retotal)
   rnKeypad.claim($('cover'), 'input[type=number]')
   whenChanged(['sheet'], drawCover)
 }

@@ -15,7 +15,7 @@ export const totalNow = (): number =>
 export function retotal(): void {
   $('miscTotal').textContent = money(totOf(page.MISC, 'amount'))
   $('f_expTotal').textContent = money(totalNow())
-  moneyTwins()
+  drawTwins()
 }
 
 /** Whether a box for a figure holds text that is no number. The keypad on the screen turns number boxes into text boxes, which take anything. */
@@ -25,10 +25,14 @@ export const hasInvalidFigure = (): boolean =>
   )
 
 /** Each box has a twin for printing: plain text, because a box cuts off what it has no room for. The twin of a blank box is blank. */
-function moneyTwins(): void {
-  for (const box of $('cover').querySelectorAll<HTMLInputElement>('.line input')) {
+function drawTwins(): void {
+  for (const box of $('cover').querySelectorAll<HTMLInputElement>('.line input, textarea')) {
     if (!box.nextElementSibling?.matches('.twin')) box.after(element(html`<b class="twin" aria-hidden="true"></b>`))
     const amount = numberIn(box.value)
-    box.nextElementSibling!.textContent = box.matches('.what') ? box.value : amount === null ? '' : money(amount)
+    box.nextElementSibling!.textContent = box.matches('.what, textarea')
+      ? box.value
+      : amount === null
+        ? ''
+        : money(amount)
   }
 }
