@@ -59,11 +59,17 @@ test('a browser that does not wait for the theme wears the look at once', async 
   expect(await page.evaluate(() => getComputedStyle(document.body).backgroundColor)).toBe('rgb(244, 246, 249)')
 })
 
-test('a browser that is too old is told so', async () => {
+test.each([
+  ['Safari 17.3', 'Element', 'checkVisibility'],
+  ['Firefox 129', 'HTMLDetailsElement', 'name'],
+] as const)('a browser that is too old is told so: %s', async (_, type, missing) => {
   const page = await open({ trial: '' })
   await page.goto('trial.html')
   expect(await has(page, '.old')).toBe(false)
-  await page.addInitScript(() => Reflect.deleteProperty(Element.prototype, 'checkVisibility'))
+  await page.addInitScript(([type, missing]) => Reflect.deleteProperty(window[type].prototype, missing), [
+    type,
+    missing,
+  ] as const)
   await page.reload()
   expect(await page.locator('.old').innerText()).toMatch(/^This browser is too old/)
 })
