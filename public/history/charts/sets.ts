@@ -43,14 +43,14 @@ export function slicesOf(
     : slices
 }
 
-/** The ring chart of what each row contributes to the sum of all. `word`: what the rows are, such as "stores". */
-export function shareCard(title: Markup | string, sub: string, rows: Ranked[], word: string): Markup {
+/** The ring chart of what each row contributes to the sum of all. `one` and `many`: what the rows are, such as "store" and "stores". */
+export function shareCard(title: Markup | string, sub: string, rows: Ranked[], one: string, many = `${one}s`): Markup {
   const aboveZero = byYtd(rows.filter(({ ytd }) => ytd > 0))
   const ring = donut(
     chartWidth('narrow'),
     slicesOf(aboveZero, 8, 'more'),
     usdK(totalYtd(aboveZero)),
-    `${withCommas(aboveZero.length)} ${word}`,
+    `${withCommas(aboveZero.length)} ${aboveZero.length === 1 ? one : many}`,
   )
   return card('hShare', title, sub, ring)
 }

@@ -55,18 +55,17 @@ function sharesOf(report: Report): Markup {
   const whenWords = `${year}, ${spanWords(upto)}.`
   if (chosen.terr) {
     const sub = `Each ${segWords().one}'s share of territory ${chosen.terr}, ${whenWords}`
-    return shareCard(`${figureName} concentration`, sub, rows, segPlural())
+    return shareCard(`${figureName} concentration`, sub, rows, segWords().one, segPlural())
   }
   if (page.VIEW === 'stores')
-    return shareCard(`${figureName} by store`, `Each store's share, ${whenWords}`, rows, 'stores')
+    return shareCard(`${figureName} by store`, `Each store's share, ${whenWords}`, rows, 'store')
   if (chosen.group)
-    return shareCard(`${figureName} across the group`, `Each member's share, ${whenWords}`, rows, 'members')
-  const territories = terrRows(report)
-  const word = territories.length === 1 ? 'territory' : 'territories'
+    return shareCard(`${figureName} across the group`, `Each member's share, ${whenWords}`, rows, 'member')
   return shareCard(
     `${figureName} by territory`,
     `Each territory's share of the ${segPlural()}, ${whenWords}`,
-    territories,
-    word,
+    terrRows(report),
+    'territory',
+    'territories',
   )
 }
