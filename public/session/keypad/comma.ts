@@ -40,6 +40,15 @@ function typeFigure(box: HTMLInputElement, text: string): boolean {
   return false
 }
 
+/** Takes back a second point. Other browsers leave it out by themselves, but Firefox takes it, and then says that the box is blank. */
+function dropSecondPoint(box: HTMLInputElement): void {
+  // The point of ".5" is no second one, but the box reads it only once a digit follows. So a 0 is typed to find out.
+  typeCommand('insertText', '0')
+  const isRead = !box.validity.badInput
+  typeCommand('delete')
+  if (!isRead) typeCommand('delete')
+}
+
 /** The box in which somebody has just tried to type a figure below 0, though it takes only 0 or more. */
 let refusedBox: HTMLInputElement | null = null
 
@@ -86,7 +95,9 @@ export function setUpCommas(): void {
   )
   document.addEventListener(
     'input',
-    ({ target }) => {
+    ({ target, data }) => {
+      if ('mozInnerScreenX' in window && data === '.' && isFigure(target) && target.validity.badInput)
+        dropSecondPoint(target)
       if (!boxWithPoint || target !== boxWithPoint || !boxWithPoint.value.includes('.')) return
       const figure = withPoint(boxWithPoint.value.replace('.', ','))
       if (figure.includes('.')) return
