@@ -152,13 +152,6 @@ describe('the number keypad', () => {
       await page.keyboard.press('Control+v')
       expect([copied, await box.inputValue()]).toEqual([copied, figure])
     }
-    // Firefox would take such a text, and say that the box is blank.
-    await page.evaluate(() => Object.assign(window, { mozInnerScreenX: 0 }))
-    await page.evaluate(() => navigator.clipboard.writeText('(12/24)'))
-    const before = await box.inputValue()
-    await box.selectText()
-    await page.keyboard.press('Control+v')
-    expect(await box.inputValue()).toBe(before)
   })
 
   test.each([

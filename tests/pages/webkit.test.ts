@@ -96,7 +96,8 @@ describe.skipIf(!readyWebKit())('in WebKit', () => {
     await tablet.open(`${site.url}visit.html?t=${territory.id}`)
     await tablet.click('#pickRows tr.click td:nth-child(2)')
     const [counted, order] = ['#sheetRows [data-box=count]', '#sheetRows [data-box=order]']
-    await tablet.type(counted, '10')
+    // Safari takes any sign into a number box, and then says that the box is blank.
+    await tablet.type(counted, '$1(0..')
     await value(order).toBe('2')
     await tablet.click(order)
     // A click selects the figure in a box, so typing replaces it.

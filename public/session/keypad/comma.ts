@@ -12,17 +12,21 @@ const figureOf = (text: string): string =>
     .replace(/[\p{Zs}\p{Sc}%٬]/gu, '')
 
 /**
- * Whether a text is no figure, and the browser would take it all the same. Firefox does, and then says that the box is blank, so a save would delete the
- * figure on file. Other browsers leave out by themselves what a number box can't hold.
+ * Whether this browser takes any text into a number box. Firefox and Safari do, and then say that the box is blank, so a save would delete the figure on
+ * file. Chrome and Edge leave out by themselves what such a box can't hold.
  */
-const wouldBlank = (text: string): boolean =>
-  'mozInnerScreenX' in window && !/^[−-]?[\p{Nd}.,]*(e[+-]?\d+)?$/iu.test(text)
-
+const takesAnyText = (): boolean => !/Chrome\//.test(navigator.userAgent)
 /** Turns a decimal comma into a point. The comma of 1,250 separates thousands, as in all figures shown here, and is dropped. */
 const withPoint = (text: string): string => {
   const figure = text.replace(/(?<=[1-9][\d,]*),(?=\d{3}(?!\d))/g, '')
   return figure.includes(',') ? figure.replaceAll('.', '').replace(',', '.') : figure
 }
+
+const wouldBlank = (text: string): boolean =>
+  takesAnyText() && !/^[−-]?\p{Nd}*\.?\p{Nd}*(e[+-]?\d+)?$/iu.test(withPoint(text))
+
+/** Whether a box holds something that isn't read as a figure. A box with our keypad is a text box, for which browsers don't say that. */
+const isUnread = (box: HTMLInputElement): boolean => box.validity.badInput || Number.isNaN(Number(box.value))
 
 /** Types or deletes as a person would, so that the page gets the same events. */
 const typeCommand = (command: 'insertText' | 'delete', text?: string) => document.execCommand(command, false, text)
@@ -32,7 +36,7 @@ function typeFigure(box: HTMLInputElement, text: string): boolean {
   const figure = withPoint(text)
   // The 0 is typed only to find out whether the box reads a point, which needs a digit behind it.
   typeCommand('insertText', `${figure}0`)
-  const isRead = !box.validity.badInput
+  const isRead = !isUnread(box)
   typeCommand('delete')
   if (isRead) return true
   for (const _ of figure) typeCommand('delete')
@@ -40,11 +44,11 @@ function typeFigure(box: HTMLInputElement, text: string): boolean {
   return false
 }
 
-/** Takes back a second point. Other browsers leave it out by themselves, but Firefox takes it, and then says that the box is blank. */
+/** Takes back a second point or comma. */
 function dropSecondPoint(box: HTMLInputElement): void {
   // The point of ".5" is no second one, but the box reads it only once a digit follows. So a 0 is typed to find out.
   typeCommand('insertText', '0')
-  const isRead = !box.validity.badInput
+  const isRead = !isUnread(box)
   typeCommand('delete')
   if (!isRead) typeCommand('delete')
 }
@@ -96,8 +100,8 @@ export function setUpCommas(): void {
   document.addEventListener(
     'input',
     ({ target, data }) => {
-      if ('mozInnerScreenX' in window && data === '.' && isFigure(target) && target.validity.badInput)
-        dropSecondPoint(target)
+      const takesPoints = isFigure(target) && (takesAnyText() || target.type !== 'number')
+      if (takesPoints && /^[.,]$/.test(data ?? '') && isUnread(target)) dropSecondPoint(target)
       if (!boxWithPoint || target !== boxWithPoint || !boxWithPoint.value.includes('.')) return
       const figure = withPoint(boxWithPoint.value.replace('.', ','))
       if (figure.includes('.')) return
