@@ -3,6 +3,7 @@
 import { tell, weekBox } from '../page/index.ts'
 import { rnCheckinWeek, rnPeriodStep } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
+import { unsavedWeek } from './cover/unsaved.ts'
 import { load } from './load.ts'
 import { mayShowWeek } from './save/leave.ts'
 import { page } from './state.ts'
@@ -21,5 +22,5 @@ export function wireWeek(): void {
   })
 }
 
-/** Shows the week that the page opens with. */
-export const showFirstWeek = (): Promise<void> => showWeek(rnCheckinWeek())
+/** Shows the week that the page opens with: the one in which something is typed and not saved, or else the current one. */
+export const showFirstWeek = (): Promise<void> => showWeek(unsavedWeek() ?? rnCheckinWeek())

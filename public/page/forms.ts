@@ -164,3 +164,39 @@ export const changedNames = (form: string, names: string[]): string[] =>
   Object.entries(readForm(form, names))
     .filter(([name, value]) => value !== (lastValues.get(`${form} ${name}`) ?? ''))
     .map(([name]) => name)
+
+/** What is typed in a control and not saved. */
+export interface UnsavedBox {
+  name: string
+  /** What the control was filled with. */
+  before: Value
+  now: string
+}
+
+/** What is typed in the controls with these names and not saved. */
+export const unsavedBoxes = (form: string, names: string[]): UnsavedBox[] =>
+  changedNames(form, names).map(name => ({
+    name,
+    before: lastValues.get(`${form} ${name}`) ?? '',
+    now: control(form, name).value,
+  }))
+
+/**
+ * Puts back what was typed in a form before its page was loaded again. The form has to be filled with what is on file. If that has changed since, the
+ * next save says so, as if the page had never been away. Answers the labels of controls that are locked now: these stay as they are.
+ */
+export function typeAgain(form: string, boxes: UnsavedBox[]): string[] {
+  const typedSince = changedNames(
+    form,
+    boxes.map(({ name }) => name),
+  )
+  const missing = boxes.filter(({ name, now }) => !typedSince.includes(name) && control(form, name).value !== now)
+  const isLocked = ({ name }: UnsavedBox) => !!control(form, name).closest('[inert]')
+  for (const { name, before, now } of missing.filter(box => !isLocked(box))) {
+    const place = `${form} ${name}`
+    const known = possibleValues(before) as Value[]
+    if (!known.includes(lastValues.get(place)!)) lastValues.set(place, known[0]!)
+    control(form, name).value = now
+  }
+  return missing.filter(isLocked).map(({ name }) => labelOf(form, name))
+}

@@ -59,6 +59,9 @@ export {
   readForm,
   saveForm,
   ticksOf,
+  typeAgain,
+  unsavedBoxes,
+  type UnsavedBox,
 } from './forms.ts'
 export { wireGridKeys } from './grid.ts'
 export { handOver } from './handover.ts'
@@ -81,6 +84,7 @@ export { turnDown, type TurnDown } from './turn-down.ts'
 export { drawAround, drawRows } from './typed-rows.ts'
 export { planAhead } from './plan-ahead.ts'
 export { unanswered, whyNot } from './unanswered.ts'
+export { backWords, keepUnsaved } from './unsaved.ts'
 export { views, waitBriefly, type Views } from './views.ts'
 export { addRemark, weekBox } from './week-box.ts'
 export { wireWheel } from './wheel.ts'

@@ -13,6 +13,11 @@ interface LeaveGuard {
 
 /** Set when the person has decided to leave, so that the browser doesn't ask once more. */
 let isLeaving = false
+/** Whether the person was asked about unsaved work, by the browser or when signing out. On an iPad the browser never asks. */
+let wasAsked = false
+
+/** Whether the page is being left by somebody who has agreed to lose the unsaved work. */
+export const isGivenUp = (): boolean => isLeaving
 
 /** For each call of `guardUnsavedWork`, the function that tells whether there is unsaved work. */
 const dirtyChecks: (() => boolean)[] = []
@@ -63,10 +68,15 @@ export function guardUnsavedWork({
     !!ask,
   )
   addEventListener('beforeunload', event => {
-    if (!isLeaving && !keepsPageOpen && isDirty()) event.preventDefault()
+    if (isLeaving || keepsPageOpen || !isDirty()) return
+    event.preventDefault()
+    wasAsked = true
+  })
+  addEventListener('pagehide', () => {
+    isLeaving ||= wasAsked
   })
   // Back may show this page again as it was left, with `isLeaving` still set.
   addEventListener('pageshow', () => {
-    isLeaving = false
+    isLeaving = wasAsked = false
   })
 }

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles, sheetsOf, tablet } from './kit.ts'
+import { loginOf, settles, sheetsOf, tablet } from './kit.ts'
 import { gate, holding, late, losing, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
@@ -426,6 +426,85 @@ test('whoever comes back to the page sees what was paid out meanwhile', async ()
   await payouts()
   await page.evaluate(() => dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true })))
   await reads('exp_rings').toBe('88.50')
+})
+
+test('what was typed comes back when an iPad has dropped the page, until it is saved or given up', async () => {
+  page = await enter()
+  await box('exp_gas').fill('5')
+  // This browser asks before the page goes. From the next page on, it asks as little as an iPad.
+  await page.addInitScript(() =>
+    addEventListener('beforeunload', event => event.isTrusted && event.stopImmediatePropagation()),
+  )
+  await page.reload()
+  await ready()
+  expect(await box('exp_gas').inputValue()).toBe('')
+  await page.locator('#weekAfter').click()
+  await settles(() => words('#coverWeek')).toBe('10/09/2026')
+  await box('van').fill('V7')
+  await box('exp_gas').fill('15')
+  await box('notes').fill('New tire')
+  await addReceipt('tape', '12.25')
+  const later = { distributor_id, territory_id: north.id, week_ending: '2026-10-09' }
+  await aRow(site.backend, 'rn_week_checkins', { ...later, exp_auto: 20, notes: 'Two tanks' })
+  await aRow(site.backend, 'rn_territory_settings', { distributor_id, territory_id: north.id, van_no: 'V6' })
+
+  await page.reload()
+  const back = 'What you typed here before is back. It isn’t saved yet. Drop it'
+  await says('saveMsg').toBe(back)
+  expect([
+    await words('#coverWeek'),
+    await words('#f_expTotal'),
+    await box('notes').inputValue(),
+    await receipt(0).inputValue(),
+  ]).toEqual(['10/09/2026', '$47.25', 'New tire', 'tape'])
+  // The page knows what somebody else has saved meanwhile, and asks before it is replaced.
+  await page.locator('#save').click()
+  await says('saveMsg').toBe(
+    'Van: This has changed since you opened it: it is V6 now. Save again to put yours in its place.',
+  )
+  await page.locator('#save').click()
+  await says('saveMsg').toMatch(/Notes \/ comments is Two tanks now\. Save again/)
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  await ready()
+  await page.reload()
+  await settles(() => words('#coverWeek')).toBe('10/02/2026')
+  expect(await words('#saveMsg')).toBe('')
+
+  await box('exp_gas').fill('30')
+  // Nobody else finds it, not even in the same tab.
+  for (const [who, gas] of [
+    [admin, ''],
+    [rep, '30'],
+  ] as const) {
+    await page.evaluate(login => Object.assign(localStorage, login), loginOf(who))
+    await page.reload()
+    await settles(() => words('#who')).toContain(who.email)
+    await ready()
+    expect(await box('exp_gas').inputValue()).toBe(gas)
+  }
+  await says('saveMsg').toBe(back)
+  await page.locator('#saveMsg a').click()
+  await page.locator('#rnConfYes').click()
+  await reads('exp_gas').toBe('')
+
+  // Another sheet has claimed the week meanwhile, and locked its expenses.
+  await box('exp_gas').fill('30')
+  await box('notes').fill('New tire')
+  await aRow(site.backend, 'rn_week_checkins', { ...later, week_ending: week, exp_auto: 20, claim_week: '2026-10-09' })
+  await page.reload()
+  await says('saveMsg').toBe(back.replace('back', 'back, except for Gas'))
+  expect([await box('exp_gas').inputValue(), await box('notes').inputValue()]).toEqual(['', 'New tire'])
+
+  // Whoever signs out without saving has given it up.
+  const sheet = page.url()
+  await page.locator('#signout').click()
+  await page.locator('#rnConfYes').click()
+  await page.waitForURL(/app\.html/)
+  await page.evaluate(login => Object.assign(localStorage, login), loginOf(rep))
+  await page.goto(sheet)
+  await ready()
+  expect([await box('notes').inputValue(), await words('#saveMsg')]).toEqual(['', ''])
 })
 
 test('a first save that never arrived takes nothing from the sheet that somebody else saved since', async () => {

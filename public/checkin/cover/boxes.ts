@@ -9,6 +9,9 @@ import {
   noteUnanswered,
   numberIn,
   readForm,
+  typeAgain,
+  unsavedBoxes,
+  type UnsavedBox,
 } from '../../page/index.ts'
 import { page } from '../state.ts'
 import { sheetWasRead } from '../period/reading.ts'
@@ -56,11 +59,20 @@ export function fillBoxes(whenFilled: () => void): void {
   fill('cover', values, whenFilled)
 }
 
+/** Notes that the van's number is saved, even if the rest of the sheet can't be. */
+export const noteSavedVan = (van_no: string | null): void => noteSaved('cover', { f_van: van_no ?? '' })
+
 /** Forgets what is typed in the boxes. Called before another week is shown. */
 export const forgetBoxes = (): void => forgetTyped('cover', boxNames)
 
 /** Whether a box holds something that is not saved. */
 export const boxesTyped = (): boolean => changedNames('cover', boxNames).length > 0
+
+/** What is typed in the boxes and not saved, to be put back by `typeBoxesAgain`. */
+export const typedInBoxes = (): UnsavedBox[] => unsavedBoxes('cover', boxNames)
+
+/** Puts back what was typed in the boxes. Answers the labels of boxes that are locked now. */
+export const typeBoxesAgain = (typed: UnsavedBox[]): string[] => typeAgain('cover', typed)
 
 /** The columns of the sheet that the boxes fill. */
 type Written = Pick<Insert<'rn_week_checkins'>, Column | 'notes'>
@@ -68,6 +80,8 @@ type Written = Pick<Insert<'rn_week_checkins'>, Column | 'notes'>
 /** What the boxes of the sheet's cover say when somebody presses Save. */
 export interface TypedCover {
   van_no: string | null
+  /** The van's number with which its box was filled. */
+  knownVan: string | null
   /** Everything that the boxes say, for a week that nobody has saved yet. */
   all: Written
   /** Only what was typed, for a sheet that is on file already: another device may have changed the rest of it. */
@@ -94,13 +108,16 @@ export function typedBoxes(): TypedCover {
     ...(wanted.includes('f_notes') && { notes: from.f_notes!.trim() || null }),
   })
   // What the page has last filled into each box.
-  const filled = Object.entries(filledWith('cover', boxNames)).map(([box, value]) => [box, possibleValues(value)[0]])
+  const filled = Object.fromEntries(
+    Object.entries(filledWith('cover', boxNames)).map(([box, value]) => [box, possibleValues(value)[0]]),
+  ) as typeof values
   return {
     van_no: values.f_van!.trim() || null,
+    knownVan: filled.f_van || null,
     all: { ...columnsOfBoxes(boxNames), exp_rings: null, ...rings },
     touched: { ...columnsOfBoxes(typed), ...rings },
     known: {
-      ...columnsOfBoxes(boxNames, Object.fromEntries(filled) as typeof values),
+      ...columnsOfBoxes(boxNames, filled),
       ...(isSeeded() && { exp_rings: null }),
     },
     noteSaved: () => noteSaved('cover', values),

@@ -12,6 +12,7 @@ import { carriedHtml, ownCash, ringsDue } from './carried.ts'
 import { fillMisc, forgetMisc, wireMisc } from './misc.ts'
 import { paidAndOwed } from './split.ts'
 import { retotal } from './totals.ts'
+import { putBack } from './unsaved.ts'
 import { waitingHtml, wireWaiting } from './waiting.ts'
 
 /** How many lines the list of payments has at least. Empty ones are for writing on the printed sheet. */
@@ -116,6 +117,7 @@ function fillIn(): void {
   if (!isNewWeek && !sheetWasRead(page.UNREAD)) return
   fillBoxes(retotal)
   fillMisc()
+  if (sheetWasRead(page.UNREAD)) putBack()
 }
 
 function drawCover(): void {

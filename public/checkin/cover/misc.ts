@@ -60,6 +60,18 @@ export function fillMisc(): void {
   drawMisc()
 }
 
+/** The receipts on the screen, and what they are compared with. */
+export const typedReceipts = () => ({ lines: page.MISC, known: [...knownReceipts] })
+
+/** Puts back receipts that were typed, changed or removed before the page was loaded again. They are merged with those on file. */
+export function typeReceiptsAgain({ lines, known }: ReturnType<typeof typedReceipts>): void {
+  if (miscTyped()) return
+  page.MISC = lines
+  knownReceipts.clear()
+  for (const [id, words] of known) knownReceipts.set(id, words)
+  fillMisc()
+}
+
 const lineHtml = ({ id }: Misc) => html`<div class="line" data-receipt="${id}">
   <input class="what" placeholder="what it was for" aria-label="What it was for">
   <input type="number" step="0.01" inputmode="decimal" aria-label="Amount">

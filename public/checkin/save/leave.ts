@@ -1,13 +1,10 @@
 // Asks before the sheet is left with unsaved changes.
 import { guardUnsavedWork, typedIn } from '../../page/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
-import { boxesTyped } from '../cover/boxes.ts'
-import { miscTyped } from '../cover/misc.ts'
+import { hasUnsavedInput } from '../cover/unsaved.ts'
 import { usDate } from '../figures.ts'
 import { page } from '../state.ts'
 import { actsDone } from '../writing.ts'
-
-export const hasUnsavedInput = (): boolean => boxesTyped() || miscTyped()
 
 /** Whether a payment is typed and not added yet. It would be lost with the page, or end up on another week's sheet. */
 export const isAdding = (): boolean => !!typedIn('roaAmount')

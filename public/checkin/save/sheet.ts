@@ -3,7 +3,7 @@
 import { saveRows, sayValueNow, tellsOutcome } from '../../data/index.ts'
 import { client, labelOf, refusal, tell } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
-import { typedBoxes, type TypedCover } from '../cover/boxes.ts'
+import { noteSavedVan, typedBoxes, type TypedCover } from '../cover/boxes.ts'
 import { noteSavedReceipts, receiptRows } from '../cover/misc.ts'
 import { isBlank } from '../cover/receipts.ts'
 import { hasInvalidFigure } from '../cover/totals.ts'
@@ -15,15 +15,17 @@ import { runSave } from '../writing.ts'
 const ownerColumns = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
 /** Saves the van's number, which is a setting of the territory and not of the week's sheet. Answers null, or why it was not saved. */
-async function saveVan(van_no: string | null): Promise<string | null> {
+async function saveVan({ van_no, knownVan }: TypedCover): Promise<string | null> {
   const { distributor_id, territory_id } = ownerColumns()
-  const row = { key: { territory_id }, now: { van_no }, known: { van_no: page.TSET.van_no }, rest: { distributor_id } }
+  const row = { key: { territory_id }, now: { van_no }, known: { van_no: knownVan }, rest: { distributor_id } }
   const why = refusal(
     await saveRows(client, 'rn_territory_settings', [row], (_, stands) => sayValueNow('it', stands)),
     0,
   )
-  if (!why) page.TSET = { van_no }
-  return why
+  if (why) return why
+  page.TSET = { van_no }
+  noteSavedVan(van_no)
+  return null
 }
 
 /** Saves the figures and notes. If somebody else has just saved this week for the first time, what was typed here is added to their sheet. */
@@ -78,7 +80,7 @@ export async function saveSheet(): Promise<boolean> {
   const isNewVan = typed.van_no !== (page.TSET.van_no ?? null)
   // `van`, `sheet` and `receipts` say why that part could not be saved; they are null if it was.
   const why = await runSave(async () => {
-    const van = await saveVan(typed.van_no)
+    const van = await saveVan(typed)
     if (van) return `Van: ${van}`
     const sheet = await saveCover(typed)
     if (sheet) return isNewVan ? `The van number saved but the sheet did not: ${sheet}` : sheet

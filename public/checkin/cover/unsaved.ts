@@ -1,0 +1,32 @@
+// What was typed on the sheet and not saved comes back when the browser has dropped the page and loads it again.
+import { backWords, keepUnsaved, tell } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { boxesTyped, typeBoxesAgain, typedInBoxes } from './boxes.ts'
+import { miscTyped, typedReceipts, typeReceiptsAgain } from './misc.ts'
+import { retotal } from './totals.ts'
+
+/** Whether something on the sheet's cover is typed and not saved. */
+export const hasUnsavedInput = (): boolean => boxesTyped() || miscTyped()
+
+const unsaved = keepUnsaved(
+  () => page.TERR && `${page.ME!.id} ${page.TERR.id}`,
+  () =>
+    hasUnsavedInput()
+      ? { week: page.WEEK, boxes: typedInBoxes(), receipts: miscTyped() ? typedReceipts() : null }
+      : null,
+)
+
+/** The week in which something was typed that can come back. */
+export const unsavedWeek = (): string | undefined => unsaved.peek()?.week
+
+/** Puts back what was typed in the week on the screen. To be called once the sheet is filled with what is on file. */
+export function putBack(): void {
+  if (unsavedWeek() !== page.WEEK) return
+  const work = unsaved.take()!
+  const missing = typeBoxesAgain(work.boxes)
+  if (work.receipts && $('expenses').inert) missing.push('the receipts')
+  else if (work.receipts) typeReceiptsAgain(work.receipts)
+  retotal()
+  if (hasUnsavedInput() || missing.length) tell('saveMsg', backWords(missing), 'busy')
+}

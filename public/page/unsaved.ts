@@ -1,0 +1,55 @@
+// Unsaved work comes back with its page. An iPad drops pages in the background when it needs memory, and loads them again once the person returns.
+// It asks nothing before that.
+import { html, parsed, tab, withAnd, type Markup } from '../theme/index.ts'
+import { isGivenUp } from './leave.ts'
+
+interface Unsaved<Work> {
+  /** Answers the work that the tab has kept, or null. */
+  peek: () => Work | null
+  /** Answers that work once, for the page to put it back. */
+  take: () => Work | null
+}
+
+/**
+ * Has the tab keep a page's unsaved work while the page is in the background. `place` names the person and what the page shows, because the work comes
+ * back only there; null as long as that isn't known. `read` answers the work, or null if all of it is saved.
+ */
+export function keepUnsaved<Work>(place: () => string | null, read: () => Work | null): Unsaved<Work> {
+  /** What the tab had kept when the page was opened, until it is put back; undefined until the page has looked. */
+  let left: Work | null | undefined
+  const key = () => `rn.unsaved ${location.pathname} ${place()}`
+  const peek = () => {
+    if (left === undefined && place()) left = parsed<Work>(tab.read(key()))
+    return left ?? null
+  }
+  let timer: number | undefined
+  const keep = () => {
+    clearTimeout(timer)
+    // The card that refuses access, or says that nothing could be read, has replaced the page's forms. The tab goes on keeping their work.
+    if (!place() || document.getElementById('noAccess')) return
+    peek()
+    // While the page shows, the tab keeps nothing: the work would come back after it was saved, and in a duplicate of the tab.
+    const work = document.hidden && !isGivenUp() ? (read() ?? peek()) : null
+    if (!work) return tab.remove(key())
+    tab.write(key(), JSON.stringify(work))
+    // A save that has begun before may end in the background.
+    timer = window.setTimeout(keep, 1000)
+  }
+  document.addEventListener('visibilitychange', keep)
+  return {
+    peek,
+    take() {
+      const work = peek()
+      left = null
+      if (!document.hidden) tab.remove(key())
+      return work
+    },
+  }
+}
+
+/**
+ * Says that unsaved work is back. The link opens the page anew, without that work. `missing`: what could not be put back, by the names on the screen.
+ */
+export const backWords = (missing: string[] = []): Markup =>
+  html`<span class="gold">What you typed here before is back${missing.length > 0 && `, except for ${withAnd(missing)}`}. It isn’t saved yet.</span>
+    <a href="${location.pathname + location.search}">Drop it</a>`
