@@ -463,6 +463,34 @@ test('less than nothing can’t be pulled, and what is not said is asked for', a
   expect(await lines()).toEqual(['A 12 5'])
 })
 
+test('figures come back when an iPad has dropped the page, and don’t replace what somebody else has saved', async () => {
+  await aLoad({ A: 12, B: 3 })
+  const page = await atSheet(pia)
+  // An iPad asks nothing before a page goes.
+  await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
+  await page.reload()
+  await openLoad(page)
+  await box(page, 'A').fill('7')
+  await site.backend.sql('update rn_stock_doc_lines set qty_received = 9 where part_no = $1 and distributor_id = $2', [
+    'A',
+    distributor_id,
+  ])
+  await page.reload()
+  await openLoad(page)
+  await says(page, 'What you typed here before is back. It isn’t saved yet. Drop it')
+  expect([await box(page, 'A').inputValue(), await box(page, 'B').inputValue()]).toEqual(['7', '3'])
+  await page.locator('#sheetSave').click()
+  await says(
+    page,
+    'Could not save: This has changed since you opened it: pulled of A is 9 now. Save again to put yours in its place.',
+  )
+  await page.locator('#sheetSave').click()
+  await says(page, 'Saved.')
+  await page.reload()
+  await openLoad(page)
+  expect([await box(page, 'A').inputValue(), await words(page, '#sheetMsg')]).toEqual(['7', ''])
+})
+
 test('nobody leaves the page without a word while figures are not saved', async () => {
   await aLoad({ A: 12 })
   const page = await atSheet(pia)

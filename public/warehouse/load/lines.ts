@@ -1,7 +1,8 @@
 // The lines of a load, and the quantities typed on them. Unsaved ones are kept until the page is left, also while another load is open.
 import { rnFetchAll, type Row } from '../../data/index.ts'
-import { client, numberIn } from '../../page/index.ts'
+import { client, keepUnsaved, numberIn } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
+import { page } from '../state.ts'
 
 /** What the warehouse has noted on a line. Lines with `added_at` were added after the ticket was written, and are pulled separately. */
 type WarehouseNotes = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
@@ -11,10 +12,14 @@ export interface PullLine extends Row<'rn_pull_queue_lines'>, WarehouseNotes {
   pulled_by_name: string | null
   /** The text in the Pulled box. Blank means that nothing was said, 0 that none was pulled. */
   pulled: string
+  /** The quantity on file. `qty_received` is the one that was on file when somebody began to type. */
+  onFile: number | null
 }
 
-/** Typed quantities that are not saved yet, by line. */
-const TYPED = new Map<string, string>()
+/** Typed quantities that are not saved yet, by line, with the quantity that was on file when they were typed. */
+const TYPED = new Map<string, Pick<PullLine, 'pulled' | 'qty_received'>>()
+/** The lines whose typed quantities came back with the page, on loads that were not opened since. */
+const BACK = new Set<string>()
 
 /** What the Pulled box of a line begins with: the saved quantity, or else all that was requested. */
 const firstQty = ({ qty_received, qty_requested }: PullLine) => qty_received ?? qty_requested
@@ -32,7 +37,17 @@ export const isShort = (line: PullLine): boolean => (typedQty(line) ?? Infinity)
 /** Whether the line has a typed quantity that is not saved yet. */
 export const isTyped = ({ id }: PullLine): boolean => TYPED.has(id)
 /** Whether there are typed quantities that would be lost with the page. */
-export const hasUnsavedQtys = (): boolean => [...TYPED.values()].some(typed => numberIn(typed) !== null)
+export const hasUnsavedQtys = (): boolean => [...TYPED.values()].some(({ pulled }) => numberIn(pulled) !== null)
+
+const unsaved = keepUnsaved(
+  () => page.ME?.id ?? null,
+  () => (hasUnsavedQtys() ? [...TYPED] : null),
+)
+
+/** Whether typed quantities of these lines came back with the page. Answers that once. */
+export const areBack = (lines: PullLine[]): boolean =>
+  lines.filter(line => BACK.delete(line.id) && isTyped(line)).length > 0
+
 /** A load with blank quantities can't be signed. Answers what to fill in first, or '' if there is nothing. */
 export function whyBlank(lines: PullLine[]): string {
   const blank = lines.filter(line => typedQty(line) === null).map(({ bill_no }) => bill_no)
@@ -43,13 +58,15 @@ export const isUnpulledAddition = ({ added_at, pulled_at }: PullLine): boolean =
 
 /** Keeps what is typed on a line, also while another load is open. What is on file needn't be kept. */
 export function keepTyped(line: PullLine): void {
-  if (typedQty(line) === firstQty(line)) TYPED.delete(line.id)
-  else TYPED.set(line.id, line.pulled)
+  const { id, pulled, qty_received } = line
+  if (typedQty(line) === firstQty(line)) TYPED.delete(id)
+  else TYPED.set(id, { pulled, qty_received })
 }
 
 /** Drops what was typed on a line that can't be changed any more, or not by this login. */
 export function dropTyped(line: PullLine): void {
   TYPED.delete(line.id)
+  line.qty_received = line.onFile
   line.pulled = tidy(firstQty(line))
 }
 
@@ -69,12 +86,29 @@ export async function readLines(load: string) {
     ),
   ])
   const notes = new Map(notesAnswer.data.map(line => [line.id, line]))
+  for (const [id, typed] of unsaved.take() ?? []) {
+    TYPED.set(id, typed)
+    BACK.add(id)
+  }
   const names = await readNames(new Set(notesAnswer.data.flatMap(({ pulled_by }) => pulled_by ?? [])))
   const lines = linesAnswer.data.map((line): PullLine => {
     const { note = null, added_at = null, pulled_at = null, pulled_by = null } = notes.get(line.id) ?? {}
     const pulled_by_name = (pulled_by && names.get(pulled_by)) || null
-    const read = { ...line, note, added_at, pulled_at, pulled_by, pulled_by_name, pulled: '' }
-    read.pulled = TYPED.get(line.id) ?? tidy(firstQty(read))
+    const read = {
+      ...line,
+      note,
+      added_at,
+      pulled_at,
+      pulled_by,
+      pulled_by_name,
+      pulled: '',
+      onFile: line.qty_received,
+    }
+    read.pulled = tidy(firstQty(read))
+    // If somebody else has saved another quantity since this one was typed, the next save says so.
+    const typed = TYPED.get(line.id)
+    if (typed && (typed.pulled.trim() === '' || numberIn(typed.pulled) !== line.qty_received))
+      Object.assign(read, typed)
     keepTyped(read)
     return read
   })

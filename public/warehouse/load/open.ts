@@ -1,11 +1,11 @@
 // Opens the warehouse's sheet of a load, and reads it again whenever its lines may have changed.
-import { boxOf, newest, tell } from '../../page/index.ts'
+import { backWords, boxOf, newest, tell } from '../../page/index.ts'
 import { $, assign, draw, html, rnLoading, rnSay } from '../../theme/index.ts'
 import { loadOne } from '../queue/read.ts'
 import { changed, page, type Load } from '../state.ts'
 import { backToQueue, isShowing, show, type View } from '../views.ts'
 import { totals } from './figures.ts'
-import { readLines } from './lines.ts'
+import { areBack, readLines } from './lines.ts'
 import { loadLoadRiders } from './riders.ts'
 import { render } from './sheet.ts'
 import { loadPriceBasis } from './value.ts'
@@ -55,6 +55,7 @@ export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding
   nameSheet(load)
   say('', 'ok')
   render()
+  if (areBack(lines)) tell('sheetMsg', backWords(), 'busy')
   if (openedFrom !== 'sheet') show('sheet')
   openedFrom = 'sheet'
   void changed('load')

@@ -64,7 +64,7 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
   }
   // What was typed while the request ran is not saved yet. `keepTyped` keeps it as unsaved.
   for (const [i, line] of linesWithQty.entries()) {
-    line.qty_received = rows[i]!.now.qty_received
+    line.qty_received = line.onFile = rows[i]!.now.qty_received
     keepTyped(line)
   }
   if (!quiet) say('Saved.', 'ok')
