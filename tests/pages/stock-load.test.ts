@@ -455,6 +455,50 @@ test('a ticket that was discarded while it was open is not called saved, and can
   await says('Could not save: this load is already on your van')
 })
 
+test('a ticket comes back as it was typed when an iPad has dropped the page, and is saved once', async () => {
+  await enter()
+  // An iPad asks nothing before a page goes.
+  await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
+  await page.reload()
+  await shows('hand')
+  await ask({ A: '12', B: '3' })
+  // The ticket is created, but its lines are refused. So the page goes with half a save.
+  site.line.by(refusing('rn_stock_doc_lines', 'POST'))
+  await page.locator('#loadSave').click()
+  await page.locator('#rnSayOk').click()
+  site.line.by()
+  const back = 'What you typed here before is back. It isn’t saved yet. Drop it'
+  await page.reload()
+  await says(back)
+  expect([await box('A').inputValue(), await box('B').inputValue()]).toEqual(['12', '3'])
+  await save()
+  expect([await tickets(), await lines()]).toMatchObject([
+    [{ notes: '2 lines requested' }],
+    [
+      { part_no: 'A', asked: 12 },
+      { part_no: 'B', asked: 3 },
+    ],
+  ])
+
+  // Somebody else changes the ticket while it is typed on here.
+  await box('A').fill('24')
+  await site.backend.sql(
+    `update rn_stock_doc_lines set qty_requested = 36 where part_no = 'A' and distributor_id = $1`,
+    [distributor_id],
+  )
+  await page.reload()
+  await says(back)
+  await page.locator('#loadSave').click()
+  await page.locator('#rnSayOk').click()
+  await says(/A: Request is 36 now/)
+  await save()
+  expect(await lines()).toMatchObject([{ asked: 24 }, { asked: 3 }])
+  await page.reload()
+  await shows('hand')
+  await page.locator('#loadsWait button', { hasText: 'Open' }).waitFor()
+  expect(await page.locator('#v-load.on').count()).toBe(0)
+})
+
 test('what is typed while a save runs stays, with its box, and is not saved yet', async () => {
   await enter()
   await ask({ A: '12', B: '3' })

@@ -17,6 +17,9 @@ export function markLoadSaved(lines = page.LROWS.map(lineText)): void {
   savedLines = lines
 }
 
+/** What of the load ticket is saved, as `markLoadSaved` takes it. */
+export const savedTexts = (): string[] => savedLines
+
 /** Notes that lines are on file, so that they don't count as unsaved changes. Called for lines that somebody has added on another device. */
 export const markLinesSaved = (lines: LoadLine[]): void => void savedLines.push(...lines.map(lineText))
 
