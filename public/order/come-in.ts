@@ -4,6 +4,7 @@ import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile }
 import { $, assign, draw, html } from '../theme/index.ts'
 import { page, paintPct, worksInWarehouse } from './state.ts'
 import { suggest } from './suggest.ts'
+import { suggestWithUnsaved } from './unsaved.ts'
 import { loadOpen } from './waiting.ts'
 import { weeks } from './weeks.ts'
 
@@ -49,5 +50,5 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const waitingRead = loadOpen().finally(() => {
     $('orderCard').hidden = false
   })
-  await Promise.all([waitingRead, suggest()])
+  await Promise.all([waitingRead, suggestWithUnsaved(suggest, waitingRead)])
 }

@@ -1,4 +1,4 @@
-// Asks before somebody leaves a stock order that isn't placed: its typed quantities are kept nowhere else.
+// Asks before somebody leaves a stock order that isn't placed: its typed quantities are not on file.
 import { guardUnsavedWork } from '../page/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { page } from './state.ts'
@@ -21,4 +21,7 @@ const ask = (): Promise<boolean> =>
     danger: true,
   })
 
-export const wireLeave = (): void => guardUnsavedWork({ isDirty: () => typedLinesText() !== placedLinesText, ask })
+/** Whether quantities are typed that weren't ordered. */
+export const isTyped = (): boolean => typedLinesText() !== placedLinesText
+
+export const wireLeave = (): void => guardUnsavedWork({ isDirty: isTyped, ask })

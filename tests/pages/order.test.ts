@@ -170,6 +170,31 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   expect(await words('#oPctName')).toBe('Normal · ×1.0')
 })
 
+test('typed figures come back when an iPad has dropped the page, unless an order was placed since', async () => {
+  await enter()
+  // An iPad asks nothing before a page goes.
+  await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
+  await page.reload()
+  await says(built)
+  await box('P').fill('36')
+  await page.reload()
+  await says(/What you typed here before is back\. It isn’t saved yet\. Drop it$/)
+  expect(await box('P').inputValue()).toBe('36')
+
+  const { error } = await keeper.client.rpc('rn_stock_order_place', {
+    p_id: crypto.randomUUID(),
+    p_lines: [{ part_no: 'P', product_id: null, qty: 12 }],
+    p_specials: [],
+    p_notes: 'By phone',
+  })
+  expect(error).toBe(null)
+  await page.reload()
+  await says(/A stock order was placed since you typed here, so your quantities are not back\.$/)
+  expect(await box('P').inputValue()).toBe('24')
+  await page.reload()
+  await says(built)
+})
+
 test('a double press takes one line off, and leaves the one that moves up under it', async () => {
   const { backend } = site
   await wish(await aStore(backend, territory), { part_no: 'Q10', qty: 6, approved_at: '2026-09-20' })
