@@ -422,6 +422,35 @@ test('terms that a rep may not change are asked for, corrected, withdrawn and de
 })
 
 describe('a record with unsaved work', () => {
+  test('comes back as it was typed when an iPad has dropped the page', async () => {
+    const page = await open()
+    // An iPad asks nothing before a page goes.
+    await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
+    await page.reload()
+    await page.locator('#v-detail.on').waitFor()
+    await type(page, { markup: '67.5', phone: '555 0142' })
+    await page.locator('#f_people [data-column=name]').first().fill('Dana')
+    await site.backend.sql(
+      `update rn_account_settings set phone = '555 0199', notes = 'Gate code 7' where account_id = $1`,
+      [acme.id],
+    )
+    await page.reload()
+    await settles(() => said(page)).toMatch(/^What you typed here before is back\. It isn’t saved yet\.\s+Drop it$/)
+    await unfold(page)
+    expect([
+      await value(page, 'f_markup'),
+      await value(page, 'f_phone'),
+      await page.locator('#f_people [data-column=name]').first().inputValue(),
+    ]).toEqual(['67.5', '555 0142', 'Dana'])
+    expect(await save(page)).toMatch(/Phone is 555 0199 now\. Save again/)
+    expect(await save(page)).toBe('Saved.')
+    expect(await settings('markup::float, phone, notes')).toEqual([0.675, '555 0142', 'Gate code 7'])
+    expect(await contacts()).toEqual(['Dana'])
+    await page.reload()
+    await page.locator('#v-detail.on').waitFor()
+    expect(await said(page)).toBe('')
+  })
+
   test('is left by Back only after a question, as often as it is pressed', async () => {
     const page = await open(admin, '')
     await page.getByRole('link', { name: 'Acme Motors' }).click()

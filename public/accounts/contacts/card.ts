@@ -10,6 +10,7 @@ export const contactsCard: RecordCard<Contact[]> = {
   read: loadStoreLogins,
   seed: ({ id }) => seedContacts('f_', page.CONTACTS.get(id)),
   state: () => liveContacts('f_'),
+  retype: contacts => seedContacts('f_', contacts),
   async save({ id }, now, was) {
     const untitledWords = whyUntitled(now)
     const why = untitledWords ?? (await saveContacts(id, now, was))

@@ -32,6 +32,8 @@ export interface RecordCard<State = unknown> {
   seed?(account: Account): void
   /** All that a save of the card would write, as plain records. Two equal states mean that nothing has changed. */
   state?(): State
+  /** Fills the card with a state that `state` has answered before. Without this function, unsaved changes don't outlive the page. */
+  retype?(state: State): void
   /**
    * What is typed on the card, but saved apart from the record. `done` resolves when a save of it has ended. Only then can `isTyped` tell whether
    * anything is still unsaved. `drop` discards that, after the person has agreed.

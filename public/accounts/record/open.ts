@@ -8,6 +8,7 @@ import { show, showing } from '../views.ts'
 import { allCards, dropSnapshot, readCards, refill, seed } from './cards.ts'
 import { drawHead } from './head.ts'
 import { rnPaintSaves, saveState, sayOfSave, shownMessage } from './save.ts'
+import { putBack } from './unsaved.ts'
 
 /**
  * How many milliseconds the record waits at most for cards that are still being read: longer if the list shows meanwhile, shorter if the page is
@@ -53,6 +54,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   seed(page.CURRENT)
   tell('endMsg', '')
   sayOfSave(missing ? unreadWords(missing) : '')
+  if (!missing) putBack()
   rnPaintSaves()
   window.RN_CARD_SCREENS = true
   rnCollapseReset()

@@ -1,7 +1,7 @@
 // Saves an account's record, card by card in a fixed order. After a failure the earlier cards stay saved, and the message says so.
 import { DELETED } from '../../data/index.ts'
 import { withControlsOff } from '../../page/index.ts'
-import { $, assign } from '../../theme/index.ts'
+import { $, assign, draw, type Markup } from '../../theme/index.ts'
 import { noteAccountSaved, readAgain, readCatalogue, readMissing } from '../load.ts'
 import { changed, page, type Account } from '../state.ts'
 import { isShowing } from '../views.ts'
@@ -36,6 +36,12 @@ export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' 
     if (line.textContent !== message || line.className !== className || line.title !== title)
       assign(line, { textContent: message, className, title })
   }
+}
+
+/** Says on the first card that unsaved changes are back. `words` have a link. */
+export function sayIsBack(words: Markup): void {
+  sayOfSave('', 'busy')
+  draw(messageLines()[0]!, words)
 }
 
 export const shownMessage = (): string => messageLines()[0]?.textContent ?? ''

@@ -5,7 +5,7 @@ import { holderOf, norm } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
 import { refill, type RecordCard, type SaveOutcome } from '../record/cards.ts'
-import { accountWith, page, settingsOf, whenChanged, type Account } from '../state.ts'
+import { accountWith, page, settingsOf, whenChanged, type Account, type Settings } from '../state.ts'
 import { renderCountHints, syncCounts, wireCounts } from './counts.ts'
 import { CHECKS, FIELDS, rnPct, type TypedSettings } from './fields.ts'
 import { controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
@@ -59,6 +59,15 @@ function sharedNumberNote({ id }: Account, { account_no }: TypedSettings): strin
   return other && `${other.name} has account # ${account_no}, too.`
 }
 
+/** Fills the card. */
+function show({ name, settings }: { name: string; settings: Partial<Settings> | undefined }): void {
+  nameBox().value = name
+  setForm('f_', settings)
+  showTerms()
+  syncCounts()
+  renderCountHints()
+}
+
 export const settingsCard: RecordCard<NameAndSettings> = {
   at: 'f_form',
   async read(account) {
@@ -66,14 +75,9 @@ export const settingsCard: RecordCard<NameAndSettings> = {
     if (page.CURRENT?.id === account.id) refill(settingsCard, account)
   },
   readAgain: readTermPending,
-  seed({ id, name }) {
-    nameBox().value = name
-    setForm('f_', settingsOf(id))
-    showTerms()
-    syncCounts()
-    renderCountHints()
-  },
+  seed: ({ id, name }) => show({ name, settings: settingsOf(id) }),
   state: () => ({ name: nameBox().value.trim(), settings: readForm('f_') }),
+  retype: ({ name, settings }) => show({ name, settings: settings as Partial<Settings> }),
   async save(account, now, was) {
     const nameOutcome = now.name === was.name ? {} : await saveName(account, now.name, was.name)
     if (nameOutcome.failed) return nameOutcome
