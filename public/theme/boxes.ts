@@ -1,5 +1,6 @@
 // A search box selects its text when it takes the focus. On touch screens, `focus()` does nothing for a box that would open the keyboard, unless
 // somebody has just tapped that box. After Back, boxes keep what stood in them.
+import { isApple } from './heads.ts'
 
 const isSearch = (box: EventTarget | null): box is HTMLInputElement =>
   box instanceof HTMLInputElement &&
@@ -29,9 +30,11 @@ export function setUpSearchBoxes(): void {
 
 /**
  * Keeps what stands in the boxes when somebody leaves the page and comes back by Back. Safari shows the page again as it was left, but then empties
- * every box that has `autocomplete="off"`, or is in such a form. So they go without this attribute while the page is away.
+ * every box that has `autocomplete="off"`, or is in such a form. So they go without this attribute while the page is away. Not in other browsers: these
+ * would store the boxes' values, and fill them into the wrong boxes if the page has to be loaded again.
  */
 export function setUpReturn(): void {
+  if (!isApple()) return
   let changed: Element[] = []
   addEventListener('pagehide', ({ persisted }) => {
     if (!persisted) return

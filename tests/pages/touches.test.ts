@@ -164,6 +164,21 @@ test('a search box that holds text is ready to be typed over', async () => {
   }
 })
 
+test('a page that has to be loaded again after Back has no text of one box in another', async () => {
+  const page = await open({ trial: '<input id="part" autocomplete="off"><input id="note">' })
+  // Browsers say that they may keep the page, and drop it later, when they need its memory. This browser drops it at once.
+  await page.addInitScript(() =>
+    addEventListener('pagehide', () => dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true })), {
+      once: true,
+    }),
+  )
+  await page.goto('trial.html')
+  await page.fill('#part', '5068')
+  await page.goto('install.html')
+  await page.goBack()
+  expect([await page.inputValue('#part'), await page.inputValue('#note')]).toEqual(['', ''])
+})
+
 test('the mouse wheel scrolls the page, also over a figure that was just typed', async () => {
   const page = await open({ trial: '<input id="paid" type="number" step="0.01"><p style="height: 3000px">' })
   await page.goto('trial.html')
