@@ -575,7 +575,11 @@ test('lines are added, found, and walked by keys and wheel', async () => {
   await page.keyboard.up('Control')
   await page.waitForTimeout(300)
   const top = await page.evaluate(() => scrollY)
-  await Promise.all([2, 30, 120].map(px => page.mouse.wheel(0, -px)))
+  // The events of one swipe follow each other at once, however busy the machine is.
+  await box.evaluate(target => {
+    for (const px of [2, 30, 120])
+      target.dispatchEvent(new WheelEvent('wheel', { deltaY: -px, bubbles: true, cancelable: true }))
+  })
   await settles(() => page.evaluate(() => scrollY)).toBeLessThan(top)
   expect(await box.inputValue()).toBe('24')
   await box.fill('0')

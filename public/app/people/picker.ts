@@ -1,13 +1,13 @@
 // The stores of a new store login. Two or more make a group, through which the login reaches them.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
+import { contains } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, type Store, type Territory } from '../state.ts'
 import { groupPlan, type Group, type GroupPlan } from './groups.ts'
 import { namesOf, putInGroup, readOverseen, takeOutForm, UNREAD, type OverseenGroup } from './overseen.ts'
 import { mayReadStores } from './reach.ts'
-import { contains } from '../../session/index.ts'
 
 const nothingPicked = () => ({
   /** The ticked territories. They only decide which stores are listed, not what the login may see. */
