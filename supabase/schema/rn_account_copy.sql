@@ -3,9 +3,10 @@
 -- line, `calls` is 0, because such calls prove nothing.
 -- Lines are compared by their part, note and figures. Their ids and order don't count, nor do figures that follow from others, such as
 -- `suggested`.
+-- Calls are compared by all that people have typed about them (`private.typed_about`).
 create or replace function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language sql stable as $$
   with calls as materialized (
-    select v.account_id, v.visit_date, l.lines, jsonb_build_array(v.visit_date, v.week_ending, coalesce(v.notes, ''), v.outcome_reason, l.lines) as says
+    select v.account_id, v.visit_date, l.lines, private.typed_about(v) || jsonb_build_object('notes', coalesce(notes, ''), 'lines', l.lines) as says
     from rn_visits v
     cross join lateral (
       select jsonb_agg(line order by line) as lines

@@ -3,9 +3,13 @@
 -- Answers the call as `visit`, how many lines were `moved` to it and how many were `dropped`, and `followed`: what became of its paper
 -- (`private.follow_call`). Sent again, it finds nothing to merge, and answers only the call.
 -- Goods that the store has turned down stay off the order (`private.take_off`).
+-- What else people have typed about a call is kept, too: where the kept call has nothing, that of the first of the others that has it.
 create or replace function rn_visit_merge(p_kept uuid, p_others uuid[]) returns jsonb language plpgsql as $$
 declare
   answer jsonb;
+  -- What was typed only on the others, by column, and the names of these columns.
+  lacking jsonb;
+  columns text;
 begin
   -- If somebody else has merged this call into another one meanwhile, that one is kept.
   p_kept := private.standing_call(p_kept);
@@ -36,6 +40,15 @@ begin
              from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> '')
   where id = p_kept;
   perform private.check(found, 'That store is outside your reach.');
+  -- The notes are joined already. The reason why a call sold nothing stays with that call, because its outcome does, too.
+  select jsonb_object_agg(name, value order by array_position(p_others, v.id) desc), string_agg(distinct quote_ident(name), ', ')
+  into lacking, columns
+  from rn_visits kept, rn_visits v, jsonb_each(private.typed_about(v) - '{notes,outcome_reason}'::text[]) field (name, value)
+  where kept.id = p_kept and v.id = any (p_others) and value <> 'null' and private.typed_about(kept) -> name = 'null';
+  if lacking is not null then
+    execute format('update rn_visits set (%s) = (select %1$s from jsonb_populate_record(null::rn_visits, $1)) where id = $2', columns)
+    using lacking, p_kept;
+  end if;
   perform private.take_along(p_kept, p_others);
   delete from rn_visits where id = any (p_others);
   answer := answer || jsonb_build_object('followed', private.follow_call(p_kept));

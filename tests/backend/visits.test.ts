@@ -348,6 +348,34 @@ test('lines follow the call they are merged into, and a call that is put right t
   expect((await lines(who.stranger).select('part_no').eq('visit_id', into.head.id)).data).toHaveLength(2)
 })
 
+test('a column that is new to calls is saved, merged and compared like the others, and a page that does not know it leaves it alone', async () => {
+  await backend.sql('alter table rn_visits add met_with text')
+  const job = count({ 'K7-5': { counted: 1 } })
+  const save = async (updated_at: string, more: Row = {}) =>
+    (await send(who.rep, { ...job, head: { ...job.head, updated_at, ...more } })).data.visit.met_with
+  expect(await save('2026-03-02T17:00Z', { met_with: 'Pat' })).toBe('Pat')
+  expect(await save('2026-03-02T17:01Z', { met_with: 'Sue' })).toBe('Sue')
+  expect(await save('2026-03-02T17:02Z')).toBe('Sue')
+
+  const twin = await aStore(backend, north)
+  const same = count({ 'K7-5': { counted: 1 } }, { account_id: twin.id, met_with: 'Sue' })
+  await send(who.rep, same)
+  const copy = () => who.admin.client.rpc('rn_account_copy', { p_id: store.id, p_kept: twin.id }, { get: true })
+  expect((await copy()).data).toMatchObject({ calls: 1, alone: [] })
+  await visits(who.rep).update({ met_with: 'Pat' }).eq('id', same.head.id)
+  expect((await copy()).data).toMatchObject({ calls: 1, alone: ['2026-03-02'] })
+
+  const merged = async (kept: Row) => {
+    const [into, last] = [count({}, kept), count({}, { met_with: 'Moe' })]
+    await send(who.rep, into)
+    await send(who.rep, last)
+    const p_others = [job.head.id, last.head.id]
+    return (await who.rep.client.rpc('rn_visit_merge', { p_kept: into.head.id, p_others })).data.visit.met_with
+  }
+  expect(await merged({})).toBe('Sue')
+  expect(await merged({ met_with: 'Ann' })).toBe('Ann')
+})
+
 test('the last visit is the latest date of any call, of whatever kind, that somebody has begun', async () => {
   const never = await aStore(backend, north)
   await aCall(backend, store, { visit_date: '2026-02-02', source: 'import', status: 'complete' })

@@ -1,10 +1,12 @@
 -- Writes a call with its lines, for functions that have locked the call. Parameters and answer are those of `rn_visit_save`.
 -- The save writes `heard_until`: up to when the page knew what the store had turned down. What the store turns down after that comes
 -- off the call's order (`private.owed`).
+-- The save writes every column that it names, and leaves the others as they are: a page that is older than a column doesn't name it.
 create or replace function private.save_call(p_visit jsonb, p_lines jsonb, p_seen timestamptz, p_gone uuid[]) returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
   call rn_visits;
+  columns text[];
 begin
   perform private.check(jsonb_array_length(coalesce(nullif(p_lines, 'null'), '[]')) <= 2000, 'A call has at most 2,000 lines.');
   sent.id := private.standing_call(sent.id);
@@ -20,20 +22,17 @@ begin
       'by', case when call.visited_by <> auth.uid() then rn_person_name(call.visited_by) end, 'now', now());
   end if;
 
-  insert into rn_visits (id, distributor_id, account_id, territory_id, visit_date, week_ending, notes, source, status, visited_by,
-                         outcome, outcome_reason, updated_at, heard_until)
-  values (sent.id, sent.distributor_id, sent.account_id, sent.territory_id, sent.visit_date, sent.week_ending, sent.notes, sent.source,
-          sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at, sent.heard_until)
-  -- `distributor_id` isn't written again: it is part of a key that documents refer to. Such an update would wait for a document that is just being
-  -- made, and that one waits for this save.
-  on conflict (id) do update set
-    account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
-    notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
-    outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at,
-    unread = coalesce(sent.unread, rn_visits.unread),
+  p_visit := coalesce(p_visit, '{}') || jsonb_build_object('id', sent.id, 'account_id', sent.account_id,
     -- An older page sends no `heard_until`: it knows of nothing that has happened since the call was last saved.
-    heard_until = coalesce(greatest(sent.heard_until, rn_visits.heard_until), rn_visits.updated_at)
-  returning * into call;
+    'heard_until', coalesce(greatest(sent.heard_until, call.heard_until), call.updated_at));
+  columns := array(select quote_ident(name) from jsonb_object_keys(p_visit) name where to_jsonb(sent) ? name);
+  execute format('insert into rn_visits (%s) select %1$s from jsonb_populate_record(null::rn_visits, $1)
+    on conflict (id) do update set (%s) = (select %2$s from jsonb_populate_record(null::rn_visits, $1)) returning *',
+    array_to_string(columns, ', '),
+    -- `distributor_id` isn't written again: it is part of a key that documents refer to. Such an update would wait for a document that is just being
+    -- made, and that one waits for this save.
+    (select string_agg(name, ', ') from unnest(columns) name where name not in ('id', 'distributor_id')))
+  into call using p_visit;
 
   delete from rn_visit_lines
   where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines))
