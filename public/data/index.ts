@@ -42,6 +42,7 @@ export {
   rnWhyRefused,
   type SentDetail,
 } from './drain.ts'
+export { typedClashNames, typedFields, typedOf, type CallHead, type TypedField } from './head.ts'
 export { rnAsksItsDay, rnAsksItsTime, rnDaysOf, rnIsInDoubt } from './held-day.ts'
 export { rnClashes, type ClashingCall } from './clashes.ts'
 export { rnPaperToCheck } from './paper-to-check.ts'

@@ -1,5 +1,6 @@
 // Merges a call that was worked on in two places at once, in two tabs or on two devices. Each save carries what was changed on its own count sheet.
 import { rnTrueNow } from './clock.ts'
+import { stateFields, typedClashNames, typedFields, type TypedField } from './head.ts'
 import { inDoubt, possibleValues } from './save-rows.ts'
 import { clashNames, emptyFigures, hasFigures, missingOnShelf, type Figure } from './line.ts'
 import type { VisitJob } from './replay.ts'
@@ -51,12 +52,6 @@ export interface CallState {
   rows: Fields[]
 }
 
-/**
- * `typedColumns`: what people type about a call as a whole. `stateColumns`: how far the call has come, and how it went; of these the later save
- * counts.
- */
-const typedColumns = ['visit_date', 'week_ending', 'notes']
-const stateColumns = ['status', 'outcome', 'outcome_reason', 'visited_by']
 const lineOfPart = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
 const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
 /** Whether the value on file (`there`) is still the one that the count sheet has read. */
@@ -70,7 +65,13 @@ const isChangedHere = (own: unknown, onFile: unknown, known: unknown, late: bool
   !isSame(own, known) && !(late && !isAsRead(onFile, known))
 
 /** For each field, the count sheet's value (`own`) if it was changed there, otherwise the one on file. */
-const mergedFields = (own: Fields, onFile: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields =>
+const mergedFields = (
+  own: Fields,
+  onFile: Fields,
+  known: Fields,
+  late: boolean,
+  names: string[] = Object.keys(own),
+): Fields =>
   Object.fromEntries(
     names.map(name => [
       name,
@@ -149,7 +150,7 @@ export function mergedInto(job: VisitJob, onFile: CallState, known: KnownCall, l
     known,
     head: {
       ...job.head,
-      ...mergedFields(job.head, onFile.head, was.head, late, late ? [...typedColumns, ...stateColumns] : typedColumns),
+      ...mergedFields(job.head, onFile.head, was.head, late, late ? [...typedFields, ...stateFields] : typedFields),
       ...mergedNotes(job.head, onFile.head, was.head),
     },
     rows: mergedRows(job.rows, onFile.rows, was, late) as VisitJob['rows'],
@@ -193,11 +194,12 @@ export function mergedIntoNewer(
   return { ...job, head, rows, known, saves: undefined }
 }
 
-/** A figure that two saves have changed without knowing of each other. */
+/** A figure, or a field of the call itself, that two saves have changed without knowing of each other. */
 export interface Clash {
-  part_no: string
+  /** The part whose line has the figure; null for a field of the call itself. */
+  part_no: string | null
   /** The figure's column, such as `ordered`. */
-  of: Figure
+  of: Figure | TypedField
   /** The figure as it was sent, and the one that was on file at the time. */
   sent: number | string | null
   met: number | string | null
@@ -214,16 +216,30 @@ export interface Clash {
  * on file. `merged`: the result of the merge.
  */
 export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: string | null): Clash[] {
-  const partNumbers = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
-  return [...partNumbers].flatMap(part_no =>
-    [...clashNames.keys()].flatMap((of): Clash[] => {
-      /** The figure as these lines have it. */
-      const figure = (rows: Fields[]) => (lineOfPart(rows, { part_no })?.[of] ?? null) as Clash['sent']
-      const [sent, there, known, stands] = [job.rows, met.rows, job.known?.rows ?? [], merged.rows].map(figure)
+  /** The call as it was sent, as it was on file, as the job's count sheet had read it, and as it is after the merge. */
+  const states: CallState[] = [job, met, job.known ?? { head: {}, rows: [] }, merged]
+  /** Compares the figures `names` of one line, or of the call itself. `fields`: the line or the call in each of the states. */
+  const compare = (part_no: string | null, names: Iterable<Clash['of']>, fields: (Fields | undefined)[]): Clash[] =>
+    [...names].flatMap(of => {
+      const [sent, there, known, stands] = fields.map(one => (one?.[of] ?? null) as Clash['sent'])
       if (isSame(sent, there) || isSame(sent, known) || isAsRead(there, known)) return []
       return [{ part_no, of, sent: sent!, met: there!, stands: stands!, by }]
-    }),
-  )
+    })
+  const partNumbers = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
+  return [
+    ...compare(
+      null,
+      typedClashNames.keys(),
+      states.map(({ head }) => head),
+    ),
+    ...[...partNumbers].flatMap(part_no =>
+      compare(
+        part_no,
+        clashNames.keys(),
+        states.map(({ rows }) => lineOfPart(rows, { part_no })),
+      ),
+    ),
+  ]
 }
 
 /**
@@ -232,7 +248,7 @@ export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: s
  */
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   /** The fields of a row, each with both the old and the new value. */
-  const doubt = (now: Fields, was: Fields = {}, names = Object.keys(now)) =>
+  const doubt = (now: Fields, was: Fields = {}, names: string[] = Object.keys(now)) =>
     Object.fromEntries(names.map(name => [name, inDoubt(was[name] ?? null, now[name] ?? null)]))
   /** Lines that were removed on the job's count sheet. They may still be on file. */
   const gone = known?.rows.filter(was => !lineOfPart(rows, was)) ?? []
@@ -241,7 +257,7 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   return {
     at: null,
     unsure: rows.filter(isNew).map(row => String(row.part_no)),
-    head: doubt(head, known?.head, typedColumns),
+    head: doubt(head, known?.head, typedFields),
     rows: [
       ...rows.map(row => ({ ...doubt(row, known && lineOfPart(known.rows, row)), id: row.id, part_no: row.part_no })),
       ...gone,

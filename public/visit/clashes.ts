@@ -1,7 +1,10 @@
 // Two people may save the same call without knowing of each other, or one person on two devices. Each is told which figures the other one had.
-import { clashNames, rnClashes, type Clash, type ClashingCall } from '../data/index.ts'
+import { clashNames, rnClashes, typedClashNames, type Clash, type ClashingCall } from '../data/index.ts'
 import { grouped } from '../theme/index.ts'
 import { page } from './state.ts'
+
+/** What people know the figures as, by column: those of the lines, and the fields of the call itself. */
+const names = new Map<string, string>([...clashNames, ...typedClashNames])
 
 /**
  * For instance "count 4 (Gil had 6)": the figure that counts (`stands`), and the one that gave way. `sent`: the figure of the later save. `met`: the
@@ -14,7 +17,7 @@ function figureWords({ of, sent, met, stands, by, to }: Clash): string {
   // who has just saved.
   const isOwn = sentCounts === !!to
   const whose = by === null ? (isOwn ? 'here' : 'elsewhere') : `${isOwn ? 'you' : by} had`
-  return `${clashNames.get(of)} ${stands ?? 'none'} (${whose} ${other})`
+  return `${names.get(of)} ${stands ?? 'none'} (${whose} ${other})`
 }
 
 /**
@@ -24,7 +27,9 @@ export function clashWords(clashes: Clash[] = []): string {
   if (!clashes.length) return ''
   const { by } = clashes[0]!
   const parts = [...grouped(clashes, ({ part_no }) => part_no)]
-  const figures = parts.map(([part, own]) => `${part}: ${own.map(figureWords).join(', ')}`).join('; ')
+  const figures = parts
+    .map(([part, own]) => `${part === null ? '' : `${part}: `}${own.map(figureWords).join(', ')}`)
+    .join('; ')
   return ` ${by === null ? 'You also saved this call elsewhere' : `${by} also saved this call`} — ${figures}.`
 }
 

@@ -6,14 +6,17 @@ import {
   mergedIntoNewer,
   possibleValues,
   storesWithDraft,
+  typedFields,
+  typedOf,
   withHeldShelf,
   withoutHeldShelf,
   type VisitJob,
   type VisitLabel,
 } from '../data/index.ts'
-import { boxOf, tell } from '../page/index.ts'
+import { tell } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
 import { $, assign, device, parsed } from '../theme/index.ts'
+import { boxTexts } from './call/boxes.ts'
 import { buildJob, labelOf } from './call/job.ts'
 import { keyOf } from './catalogue.ts'
 import { linesOfJob } from './lines.ts'
@@ -67,12 +70,7 @@ let SHEET_SAVED: string | null = null
  * All that a rep can change on the sheet, as text to compare. Marks like `edited` are left out: a figure typed back to its old value is no change.
  */
 export const sheetSnapshot = (): string =>
-  JSON.stringify([
-    boxOf('visitDate').value,
-    boxOf('weekEnding').value,
-    boxOf('visitNotes').value,
-    page.LINES.map(line => [line.part_no, figuresOf(line), line.deactivate]),
-  ])
+  JSON.stringify([boxTexts(), page.LINES.map(line => [line.part_no, figuresOf(line), line.deactivate])])
 
 /** What a draft would hold, as text to compare: the sheet, and which of its orders the page itself has filled in. */
 const draftSnapshot = (): string => `${sheetSnapshot()} ${page.LINES.map(({ arrivedFill }) => arrivedFill || 0).join()}`
@@ -249,12 +247,14 @@ export function restoreDraft(draft: Draft, visit: Visit, lines: Line[], held?: V
 
   // How many parts the draft changes.
   const n = countDifferences(lines, restoredLines)
-  const { visit_date, week_ending = null, notes = null } = merged.head
-  if (!n && visit_date === visit.visit_date && week_ending === visit.week_ending && notes === visit.notes) {
+  // What is typed about the call as a whole, without the draft and with it.
+  const before = typedOf(visit)
+  const after = typedOf({ ...merged.head, visit_date: merged.head.visit_date || visit.visit_date })
+  if (!n && typedFields.every(field => after[field] === before[field])) {
     if (page.SHELVES.has(account_id)) deleteIfSame(account_id, momentOf(draft))
     return null
   }
-  assign(visit, { visit_date: visit_date || visit.visit_date, week_ending, notes })
+  assign(visit, after)
   // The new call keeps the id that the draft was written with: a save under it may be under way.
   if (!visit.id && draft.born) visit.newId = draft.head.id
   // The day on which the draft was typed.

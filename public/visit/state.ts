@@ -1,5 +1,5 @@
 // What the Visits page knows: the territory's stores with their calls, and the one call that is worked on.
-import type { Figures, KnownCall, Row } from '../data/index.ts'
+import type { CallHead, Figures, KnownCall, Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
@@ -23,17 +23,13 @@ export type PastVisit = Pick<
 }
 
 /** The call on the sheet. It has no id until its first save. */
-export interface Visit {
+export interface Visit extends CallHead {
   id: string | null
   /** The id that a new call gets with its first save. It is chosen beforehand, so that a save that is sent twice doesn't make two calls. */
   newId?: string
   account_id: string
-  visit_date: string
-  /** The last day of the week in which the call counts. */
-  week_ending: string | null
   /** `open` or `complete`. */
   status: string
-  notes: string | null
   /** `no_sale` if the call was closed without a sale, with the reason that the rep gave; else null. */
   outcome: string | null
   outcome_reason: string | null
@@ -47,7 +43,7 @@ export interface Visit {
   heard_until?: string | null
   created_at: string | null
   /** The login that last saved the call. Null until the first save if the database has opened the call for a special order that has arrived. */
-  visited_by?: string | null
+  visited_by: string | null
   /** The ids of calls that were merged into this one. */
   merged?: string[]
   /** Figures that two saves of this call have changed differently, and that somebody has still to be told of (`clashes.ts`). */

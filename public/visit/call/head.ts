@@ -1,5 +1,5 @@
-// Draws what is above the sheet: the store's name, the state of the call, and its two dates.
-import { boxOf, tell } from '../../page/index.ts'
+// Draws the store's name, the state of the call, and what was typed about it.
+import { tell } from '../../page/index.ts'
 import { usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { clashesForMe, clashWords } from '../clashes.ts'
@@ -8,6 +8,7 @@ import { paperStatus } from '../paper/status.ts'
 import { checkVisitYears } from '../sheet/dates.ts'
 import { isThrowCall, page } from '../state.ts'
 import { accountLink, crumb } from '../views.ts'
+import { fillBoxes } from './boxes.ts'
 
 const pill = (words: string, cls = 'gold') => html`<span class="pill ${cls}">${words}</span>`
 
@@ -48,10 +49,7 @@ export function drawHead(from: Parameters<typeof drawState>[0] = {}): void {
   )
   draw($('sheetTitle'), account ? accountLink(account.id, account.name) : html`Visit`)
   drawState(from)
-  boxOf('visitDate').value = visit?.visit_date ?? ''
-  boxOf('weekEnding').value = visit?.week_ending ?? ''
-  boxOf('visitNotes').value = visit?.notes ?? ''
-  for (const id of ['visitDate', 'weekEnding', 'visitNotes']) boxOf(id).disabled = READONLY
+  fillBoxes(visit, READONLY)
   $('saveVisit').hidden = READONLY
   $('noSaleBtn').hidden = READONLY || isThrowCall()
   checkVisitYears()

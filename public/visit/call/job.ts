@@ -6,17 +6,19 @@ import {
   latestOf,
   missingOnShelf,
   momentAfter,
+  typedOf,
   withHeldShelf,
+  type CallHead,
   type CallLine,
   type HeldVisit,
   type Insert,
   type KnownCall,
   type VisitLabel,
 } from '../../data/index.ts'
-import { boxOf, typedIn } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
+import { typedAbout } from './boxes.ts'
 
 /** A save of a call: its head, its lines, and what it changes on the store's shelf. */
 export type VisitJob = HeldVisit['payload']
@@ -43,14 +45,14 @@ function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJ
  */
 export const stateAsRead = (
   account: Account,
-  { id, updated_at: at, visit_date, week_ending, notes }: Visit,
+  visit: Visit,
   lines: Line[],
   unshown: CallLine[],
   isLive: boolean,
 ): KnownCall => ({
-  at: isLive ? at : null,
-  head: { visit_date, week_ending, notes },
-  rows: id ? [...rowsOf(lines, id, distributorOf(account)), ...unshown] : [],
+  at: isLive ? visit.updated_at : null,
+  head: typedOf(visit),
+  rows: visit.id ? [...rowsOf(lines, visit.id, distributorOf(account)), ...unshown] : [],
 })
 
 /** Makes a save of the call as the sheet shows it now. `status`: what the call's status will be. */
@@ -66,21 +68,20 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
   const lastSort = Math.max(-1, ...shelf.map(({ sort }) => sort))
   // What all changes to the shelf have in common.
   const shelfFields = { ...commonFields, updated_at: momentAfter(latestOf(shelf)) }
+  const head: VisitJob['head'] & CallHead = {
+    ...commonFields,
+    id,
+    territory_id: account.territory_id,
+    ...typedAbout(),
+    source: 'app',
+    status,
+    visited_by: page.ME?.id ?? null,
+    outcome: visit.outcome,
+    outcome_reason: visit.outcome_reason,
+    heard_until: page.HEARD_UNTIL,
+  }
   return {
-    head: {
-      ...commonFields,
-      id,
-      territory_id: account.territory_id,
-      visit_date: boxOf('visitDate').value,
-      week_ending: boxOf('weekEnding').value || null,
-      notes: typedIn('visitNotes') || null,
-      source: 'app',
-      status,
-      visited_by: page.ME?.id ?? null,
-      outcome: visit.outcome,
-      outcome_reason: visit.outcome_reason,
-      heard_until: page.HEARD_UNTIL,
-    },
+    head,
     rows,
     // Changes to parts on the shelf: another stock level, or off the shelf. A part that was marked to come off, and stays after all, is sent as well:
     // an earlier save may have taken it off.

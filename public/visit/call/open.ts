@@ -1,5 +1,5 @@
 // Opens a call: the one that was saved, or held on this device, or a new one.
-import { isLive } from '../../data/index.ts'
+import { isLive, typedOf } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnBookedWeek, rnPushView, rnToday, rnViewUrl } from '../../session/index.ts'
 import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading, whenIdle } from '../../theme/index.ts'
@@ -31,12 +31,11 @@ const newVisit = (account: Account): Visit => ({
   id: null,
   newId: crypto.randomUUID(),
   account_id: account.id,
-  visit_date: rnToday(),
-  week_ending: rnBookedWeek(),
+  ...typedOf({ visit_date: rnToday(), week_ending: rnBookedWeek() }),
   status: 'open',
-  notes: null,
   outcome: null,
   outcome_reason: null,
+  visited_by: null,
   source: 'app',
   carried_by_rep: false,
   updated_at: null,

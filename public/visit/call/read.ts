@@ -1,6 +1,6 @@
 // Reads which calls a store has open, and all that the sheet of one is drawn from. That includes work that is held on this device: the server may not
 // know of it.
-import { isLive, rnOpenCalls, rnOutbox, type CallLine, type HeldVisit } from '../../data/index.ts'
+import { isLive, rnOpenCalls, rnOutbox, typedOf, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { client, early } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { draftOf, isDraftOf } from '../draft.ts'
@@ -33,12 +33,11 @@ export interface OpenCall {
 const headOf = ({ payload: { head } }: HeldVisit): OpenCall['visit'] => ({
   id: head.id,
   account_id: head.account_id,
-  visit_date: head.visit_date,
-  week_ending: head.week_ending ?? null,
+  ...typedOf(head),
   status: head.status ?? 'open',
-  notes: head.notes ?? null,
   outcome: head.outcome ?? null,
   outcome_reason: head.outcome_reason ?? null,
+  visited_by: head.visited_by ?? null,
   source: head.source ?? 'app',
   carried_by_rep: false,
   updated_at: head.updated_at ?? null,
