@@ -28,7 +28,7 @@ type StateField = (typeof stateFields)[number]
  * null for a field that they aren't told of.
  */
 const typed = {
-  visit_date: { clashName: null },
+  visit_date: { clashName: 'date' },
   // The last day of the week in which the call counts.
   week_ending: { clashName: null },
   // The notes of two people are joined.

@@ -506,6 +506,26 @@ test('two who count the same shelf are both told what the other had, whoever sav
   await settles(told).toBe('Main St. Motors · 10/13 · Rae also saved this call — B2: count 7 (Rae had 2). Got it')
 })
 
+test('two who date the same call differently are both told which date the other had', async () => {
+  await called({ A1: 9 }, { visited_by: rep.id })
+  const { distributor_id, territory_id } = main
+  const gil = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Gil' })
+  const his = await open(`visit.html?a=${main.id}`, { who: gil, now: '2026-10-13T10:02' })
+  await his.locator('#v-sheet.on').waitFor()
+  const rae = page
+  await openStore()
+  page = his
+  await page.locator('#visitDate').fill('2026-10-12')
+  await save(/^Saved [\d:]+ [AP]M\.$/)
+  page = rae
+  await page.locator('#visitDate').fill('2026-10-11')
+  await box('A1').fill('4')
+  await save(/^Saved .* Gil also saved this call — date 2026-10-11 \(Gil had 2026-10-12\)\.$/)
+  page = his
+  await reload()
+  expect(await words('#sheetSub')).toMatch(/ Rae also saved this call — date 2026-10-11 \(you had 2026-10-12\)\.$/)
+})
+
 test('the list knows what was saved on the way to it', async () => {
   await openStore()
   await box('A1').fill('1')
