@@ -11,27 +11,38 @@ interface Unsaved<Work> {
 }
 
 /**
- * Has the tab keep a page's unsaved work while the page is in the background. `place` names the person and what the page shows, because the work comes
- * back only there; null as long as that isn't known. `read` answers the work, or null if all of it is saved.
+ * Has the tab keep a page's unsaved work while the page is in the background. `place` names the person, by the id that it begins with, and what the
+ * page shows, because the work comes back only there; null as long as that isn't known. `read` answers the work, or null if all of it is saved.
  */
 export function keepUnsaved<Work>(place: () => string | null, read: () => Work | null): Unsaved<Work> {
-  /** What the tab had kept when the page was opened, until it is put back; undefined until the page has looked. */
-  let left: Work | null | undefined
-  const key = () => `rn.unsaved ${location.pathname} ${place()}`
+  /** The keys whose work this page has, or has had. What the tab keeps under any other key is from before the page was loaded. */
+  const ownKeys = new Set<string>()
+  /** The first word of `place` when the page was opened. */
+  let person: string | undefined
+  /** The key under which the tab keeps the work; null if there is none. */
+  function keyNow(): string | null {
+    const now = place()
+    if (!now) return null
+    const [first] = now.split(' ')
+    person ??= first
+    // If somebody else signs in, the page still holds the first person's work until it is loaded again.
+    return first === person ? `rn.unsaved ${location.pathname} ${now}` : null
+  }
   const peek = () => {
-    if (left === undefined && place()) left = parsed<Work>(tab.read(key()))
-    return left ?? null
+    const key = keyNow()
+    return key && !ownKeys.has(key) ? parsed<Work>(tab.read(key)) : null
   }
   let timer: number | undefined
   const keep = () => {
     clearTimeout(timer)
+    const key = keyNow()
     // The card that refuses access, or says that nothing could be read, has replaced the page's forms. The tab goes on keeping their work.
-    if (!place() || document.getElementById('noAccess')) return
-    peek()
+    if (!key || document.getElementById('noAccess')) return
     // While the page shows, the tab keeps nothing: the work would come back after it was saved, and in a duplicate of the tab.
-    const work = document.hidden && !isGivenUp() ? (read() ?? peek()) : null
-    if (!work) return tab.remove(key())
-    tab.write(key(), JSON.stringify(work))
+    const work = document.hidden && !isGivenUp() ? read() : null
+    if (!work) return ownKeys.has(key) ? tab.remove(key) : undefined
+    ownKeys.add(key)
+    tab.write(key, JSON.stringify(work))
     // A save that has begun before may end in the background.
     timer = window.setTimeout(keep, 1000)
   }
@@ -39,9 +50,10 @@ export function keepUnsaved<Work>(place: () => string | null, read: () => Work |
   return {
     peek,
     take() {
-      const work = peek()
-      left = null
-      if (!document.hidden) tab.remove(key())
+      const [key, work] = [keyNow(), peek()]
+      if (!key) return null
+      ownKeys.add(key)
+      if (!document.hidden) tab.remove(key)
       return work
     },
   }
