@@ -43,8 +43,9 @@ export function knownNow(stored: Misc[], here: Misc[], known: Known): [string, s
   // The receipts on the screen, by id.
   const own = new Map(here.map(line => [line.id, line]))
   return stored.map(line => {
-    const mine = own.get(line.id)
-    return [line.id, wordsOf(mine ? fieldByField(line, mine, known.get(line.id), false) : line)]
+    const [mine, before] = [own.get(line.id), known.get(line.id)]
+    // A receipt that was removed here is compared with what it said then: if somebody else has changed it since, the save that deletes it asks first.
+    return [line.id, mine ? wordsOf(fieldByField(line, mine, before, false)) : (before ?? wordsOf(line))]
   })
 }
 
