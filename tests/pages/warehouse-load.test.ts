@@ -464,7 +464,7 @@ test('less than nothing can’t be pulled, and what is not said is asked for', a
 })
 
 test('figures come back when an iPad has dropped the page, and don’t replace what somebody else has saved', async () => {
-  await aLoad({ A: 12, B: 3 })
+  const load = await aLoad({ A: 12, B: 3 })
   const page = await atSheet(pia)
   // An iPad asks nothing before a page goes.
   await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
@@ -489,6 +489,15 @@ test('figures come back when an iPad has dropped the page, and don’t replace w
   await page.reload()
   await openLoad(page)
   expect([await box(page, 'A').inputValue(), await words(page, '#sheetMsg')]).toEqual(['7', ''])
+
+  // The load is discarded meanwhile. What was typed on it can't be saved any more, so nobody is asked about it.
+  await box(page, 'A').fill('8')
+  await site.backend.sql('delete from rn_stock_docs where id = $1', [load])
+  await aLoad({ B: 5 })
+  await page.reload()
+  await openLoad(page)
+  await page.locator('nav a', { hasText: 'Help' }).click()
+  await page.waitForURL(/help\.html/)
 })
 
 test('nobody leaves the page without a word while figures are not saved', async () => {

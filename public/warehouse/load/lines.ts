@@ -2,7 +2,7 @@
 import { rnFetchAll, type Row } from '../../data/index.ts'
 import { client, keepUnsaved, numberIn } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
-import { page } from '../state.ts'
+import { page, type Load } from '../state.ts'
 
 /** What the warehouse has noted on a line. Lines with `added_at` were added after the ticket was written, and are pulled separately. */
 type WarehouseNotes = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
@@ -17,7 +17,7 @@ export interface PullLine extends Row<'rn_pull_queue_lines'>, WarehouseNotes {
 }
 
 /** Typed quantities that are not saved yet, by line, with the quantity that was on file when they were typed. */
-const TYPED = new Map<string, Pick<PullLine, 'pulled' | 'qty_received'>>()
+const TYPED = new Map<string, Pick<PullLine, 'stock_doc_id' | 'pulled' | 'qty_received'>>()
 /** The lines whose typed quantities came back with the page, on loads that were not opened since. */
 const BACK = new Set<string>()
 
@@ -36,8 +36,14 @@ export const pulledQty = (line: PullLine): number => typedQty(line) ?? 0
 export const isShort = (line: PullLine): boolean => (typedQty(line) ?? Infinity) < line.qty_requested
 /** Whether the line has a typed quantity that is not saved yet. */
 export const isTyped = ({ id }: PullLine): boolean => TYPED.has(id)
-/** Whether there are typed quantities that would be lost with the page. */
-export const hasUnsavedQtys = (): boolean => [...TYPED.values()].some(({ pulled }) => numberIn(pulled) !== null)
+/** Whether a second person has checked the load, or its goods are on the van already. */
+export const isSigned = ({ status, verified_at }: Load): boolean => status === 'posted' || !!verified_at
+/** Whether there are typed quantities that would be lost with the page. Those of a load that is signed or gone by now can't be saved any more. */
+export const hasUnsavedQtys = (): boolean =>
+  [...TYPED.values()].some(
+    ({ stock_doc_id, pulled }) =>
+      numberIn(pulled) !== null && page.QUEUE.some(load => load.id === stock_doc_id && !isSigned(load)),
+  )
 
 const unsaved = keepUnsaved(
   () => page.ME?.id ?? null,
@@ -58,9 +64,9 @@ export const isUnpulledAddition = ({ added_at, pulled_at }: PullLine): boolean =
 
 /** Keeps what is typed on a line, also while another load is open. What is on file needn't be kept. */
 export function keepTyped(line: PullLine): void {
-  const { id, pulled, qty_received } = line
+  const { id, stock_doc_id, pulled, qty_received } = line
   if (typedQty(line) === firstQty(line)) TYPED.delete(id)
-  else TYPED.set(id, { pulled, qty_received })
+  else TYPED.set(id, { stock_doc_id, pulled, qty_received })
 }
 
 /** Drops what was typed on a line that can't be changed any more, or not by this login. */

@@ -4,11 +4,9 @@ import { rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, type Load } from '../state.ts'
 import { totals } from './figures.ts'
-import { dropTyped, isShort, isUnpulledAddition, pulledQty, type PullLine } from './lines.ts'
+import { dropTyped, isShort, isSigned, isUnpulledAddition, pulledQty, type PullLine } from './lines.ts'
 import { hasRidersLeft, renderLoadRiders } from './riders.ts'
 
-/** Whether a second person has checked the load, or its goods are on the van already. */
-const isSigned = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
 /** Whether this person can change the quantities: only somebody who may pull loads can, and only until a second person has signed. */
 export const isEditable = (): boolean => page.CAN.pull && !isSigned(page.DOC!)
 /** Whether a line that was added after the ticket was written is still to be fetched. Once a second person has signed the load, nothing is. */
