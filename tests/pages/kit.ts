@@ -230,6 +230,24 @@ export async function sheetsOf(page: Page, ...selectors: string[]): Promise<{ sh
   }
 }
 
+/** Puts a page into the background, as another application does. `false` brings it back. */
+export const putAway = (page: Page, isAway = true): Promise<void> =>
+  page.evaluate(hidden => {
+    if (hidden) Object.defineProperty(document, 'hidden', { configurable: true, value: true })
+    else Reflect.deleteProperty(document, 'hidden')
+    document.dispatchEvent(new Event('visibilitychange'))
+  }, isAway)
+
+/** Does what an iPad does when it needs memory: the page ends in the background without running any more code, and is loaded again later. */
+export async function drop(page: Page): Promise<void> {
+  await putAway(page)
+  await page.evaluate(() => {
+    addEventListener('beforeunload', event => event.stopImmediatePropagation(), true)
+    Object.assign(Storage.prototype, { setItem() {}, removeItem() {} })
+  })
+  await page.reload()
+}
+
 /** Waits until the device has written its copies of the answers. Tests cut the line only after that. */
 export const copied = (page: Page) => page.evaluate(() => window.RN_DATA!.cache())
 

@@ -4,8 +4,8 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles, tablet } from './kit.ts'
-import { refusing, writes } from './line.ts'
+import { drop, settles, tablet } from './kit.ts'
+import { losing, refusing, writes } from './line.ts'
 
 const { site, device, open } = frame()
 
@@ -497,6 +497,36 @@ test('a ticket comes back as it was typed when an iPad has dropped the page, and
   await shows('hand')
   await page.locator('#loadsWait button', { hasText: 'Open' }).waitFor()
   expect(await page.locator('#v-load.on').count()).toBe(0)
+})
+
+test('what is ticked comes back when an iPad has dropped the page, but no load that is received by then', async () => {
+  await enter()
+  await ask({ A: '12', B: '3' })
+  await save()
+  await pull()
+  await page.reload()
+  const openIt = () => page.locator('#loadsWait button', { hasText: 'Receive' }).click()
+  const ticks = () =>
+    page.locator('#loadRows [data-tick]').evaluateAll(all => all.map(tick => (tick as HTMLInputElement).checked))
+  await openIt()
+  await page.locator('#loadRows [data-tick]').first().check()
+  await drop(page)
+  await says('What you typed here before is back. It isn’t saved yet. Drop it')
+  expect(await ticks()).toEqual([true, false])
+  await page.locator('#loadMsg a').click()
+  await openIt()
+  await shows('load')
+  expect(await ticks()).toEqual([false, false])
+
+  await page.locator('#loadHead input').check()
+  site.line.by(losing('rpc/rn_load_receive'))
+  await receive()
+  await says(/^Could not record what arrived/)
+  site.line.by()
+  await drop(page)
+  await settles(() => words('#stockMsg')).toBe('This load is already on your van.')
+  await shows('hand')
+  expect(await moved(van)).toBe('A 12, B 3')
 })
 
 test('what is typed while a save runs stays, with its box, and is not saved yet', async () => {

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { givePassword, settles } from './kit.ts'
+import { givePassword, putAway, settles } from './kit.ts'
 import { gate, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
@@ -32,14 +32,6 @@ async function onPad(address: string, shown: string): Promise<Page> {
   await page.locator(shown).waitFor()
   return page
 }
-
-/** Puts the page into the background, as another application does. `false` brings it back. */
-const putAway = (page: Page, isAway = true) =>
-  page.evaluate(hidden => {
-    if (hidden) Object.defineProperty(document, 'hidden', { configurable: true, value: true })
-    else Reflect.deleteProperty(document, 'hidden')
-    document.dispatchEvent(new Event('visibilitychange'))
-  }, isAway)
 
 /** How many works the tab keeps. */
 const kept = (page: Page) =>

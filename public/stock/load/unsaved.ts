@@ -1,27 +1,47 @@
-// A load ticket with unsaved changes comes back when the browser has dropped the page and loads it again.
-import { backWords, keepUnsaved, tell } from '../../page/index.ts'
+// A load ticket that is being worked on comes back when the browser has dropped the page and loads it again.
+import { backWords, client, keepUnsaved, tell } from '../../page/index.ts'
 import { loadProducts } from '../parts.ts'
 import { page } from '../state.ts'
-import { asking } from '../views.ts'
+import { asking, isShowing } from '../views.ts'
 import { loadDirty, markLoadSaved, savedTexts } from './leave.ts'
 import { showLoad } from './show.ts'
+
+/** Whether the rep is leaving the page. Ticks are then given up without a question, so they must not come back. */
+let isLeaving = false
+/** Whether the ticket has unsaved changes, or lines that the rep has ticked while the goods go on the van. */
+const isBegun = () => loadDirty() || (isShowing('load') && !isLeaving && page.LROWS.some(({ checked }) => checked))
 
 const unsaved = keepUnsaved(
   () => page.ME && page.LOC && `${page.ME.id} ${page.LOC.id}`,
   () => {
     const { LOAD, LROWS } = page
-    return LOAD && loadDirty()
-      ? { load: { ...LOAD, linesShown: [...LOAD.linesShown] }, lines: LROWS, saved: savedTexts() }
+    // `load` is read only once the work is taken. If another version of the page has kept it in another form, that fails once, and not at every start.
+    return LOAD && isBegun()
+      ? { id: LOAD.id, load: { ...LOAD, linesShown: [...LOAD.linesShown] }, lines: LROWS, saved: savedTexts() }
       : null
   },
 )
 
-/** Shows the load ticket that was typed and not saved before the page was loaded again, if there is one. */
+addEventListener('pagehide', () => {
+  isLeaving = true
+})
+addEventListener('pageshow', () => {
+  isLeaving = false
+})
+
+/** Shows the load ticket that was worked on before the page was loaded again, if there is one. */
 export async function showUnsaved(): Promise<void> {
-  if (!unsaved.peek()) return
+  const before = unsaved.peek()
+  if (!before) return
   const isWanted = asking()
-  if ((await loadProducts()) || !isWanted()) return
+  const [ticket, catalogueError] = await Promise.all([
+    client.from('rn_stock_docs').select('status').eq('id', before.id).maybeSingle(),
+    loadProducts(),
+  ])
+  if (catalogueError || !isWanted()) return
   const { load, lines, saved } = unsaved.take()!
+  // The rep may have pressed Receive and gone to another application at once.
+  if (ticket.data && ticket.data.status !== 'draft') return tell('stockMsg', 'This load is already on your van.')
   page.LOAD = { ...load, linesShown: new Set(load.linesShown) }
   page.LROWS = lines
   showLoad()
