@@ -7,10 +7,11 @@ import { wirePost } from './count/post.ts'
 import { wirePosting } from './count/posting.ts'
 import { wireSheet } from './count/sheet.ts'
 import { wireStart } from './count/start.ts'
+import { showUnsavedCount } from './count/unsaved.ts'
 import { wireLevels } from './hand/levels.ts'
 import { wireHand } from './hand/list.ts'
 import { wireLoad } from './load/index.ts'
-import { showUnsaved } from './load/unsaved.ts'
+import { showUnsavedLoad } from './load/unsaved.ts'
 import { wireReceive } from './orders/receive.ts'
 import { wireWaiting as wireOrders } from './orders/waiting.ts'
 import { wireAsk } from './specials/ask.ts'
@@ -25,4 +26,4 @@ for (const wire of [wireHand, wireLevels, wireLoad]) wire()
 for (const wire of [wireSheet, wireAdd, wirePosting, wirePost, wireStart, wireLeave]) wire()
 for (const wire of [wireSend, wireOpen, wireSign, wireWaiting]) wire()
 for (const wire of [wireOrders, wireReceive, wireAsk, wireList]) wire()
-startPage({ name: 'Inventory', page, open: me => comeIn(me).then(showUnsaved) })
+startPage({ name: 'Inventory', page, open: me => comeIn(me).then(showUnsavedLoad).then(showUnsavedCount) })

@@ -39,6 +39,8 @@ export interface CountRow {
   seen?: OnHand['seen']
   /** The text in the box where the quantity is typed. Blank means that the part was not counted, 0 that there is none of it. */
   counted: string
+  /** The row as it was counted before, if the stock has changed since, so that the part has to be counted again. */
+  outdated?: CountRow
 }
 
 export const page = {

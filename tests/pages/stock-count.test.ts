@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { quiet, settles } from './kit.ts'
+import { copied, drop, quiet, settles } from './kit.ts'
 import { gate, holding, late, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
@@ -167,6 +167,94 @@ test('what is perhaps on board is named before anybody counts, and before it is 
   await aLoad('C')
   await page.locator('#countPost').click()
   expect(await words('#rnConfirm')).toContain(about('A 12, B 12'))
+})
+
+const isBack = 'What you typed here before is back. It isn’t saved yet. Drop it'
+const sold = (part_no: string, qty: number) =>
+  aRow(site.backend, 'rn_stock_moves', {
+    distributor_id: van.distributor_id,
+    location_id: van.id,
+    part_no,
+    qty,
+    reason: 'sale',
+  })
+const typed = () =>
+  page.locator('#countRows input').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))
+
+test('a count comes back when an iPad has dropped the page, but for parts whose stock has moved since', async () => {
+  await startCount({ A: '4', B: '2' })
+  await page.locator('#addPart').fill('d')
+  await page.locator('#addPart').press('Enter')
+  await row('D').locator('input').fill('9')
+  await sold('B', -1)
+  await sold('71', 1)
+  // What has to be counted again is named until it is counted.
+  for (let times = 0; times < 2; times++) {
+    await drop(page)
+    await settles(() => words('#countMsg')).toBe(`${isBack} Stock has moved since you counted. Count these again: B.`)
+    expect(await page.locator('#countRows td:first-child').allInnerTexts()).toEqual(['71', 'A', 'B', 'C', 'D'])
+    expect(await typed()).toEqual(['', '4', '', '', '9'])
+  }
+  await row('B').locator('input').fill('1')
+  await drop(page)
+  await settles(() => words('#countMsg')).toBe(isBack)
+  await post()
+  await shows('hand')
+  expect(await onHand()).toEqual({ 71: 1, A: 4, B: 1, D: 9 })
+  await drop(page)
+  await settles(() => words('#handSub')).toMatch(/^What the ledger says/)
+  await page.locator('#countBtn').click()
+  await shows('count')
+  expect([await typed(), await words('#countMsg')]).toEqual([['', '', '', '', ''], ''])
+})
+
+test('a count whose posting the dropped page didn’t hear of is not posted twice', async () => {
+  await startCount({ A: '0', B: '2' })
+  const heard = gate()
+  const posted = gate()
+  site.line.by(async (call, pass) => {
+    const reply = await pass()
+    if (call.method !== 'POST' || !call.path.endsWith('rn_count_post')) return reply
+    posted.open()
+    await heard.opened
+    return undefined
+  })
+  await post()
+  await posted.opened
+  await drop(page)
+  heard.open()
+  await settles(() => words('#stockMsg')).toBe('Your earlier try went through after all: 2 counted, 2 adjusted.')
+  await shows('hand')
+
+  // Once more, and a figure is corrected before the page goes.
+  site.line.by()
+  await startCount({ A: '3', B: '4' })
+  goneWithSheet(true)
+  await post()
+  await settles(() => words('#countMsg')).toMatch(/^No answer, so it may or may not have gone through/)
+  await row('B').locator('input').fill('1')
+  site.line.by()
+  await drop(page)
+  await settles(() => words('#countMsg')).toBe(isBack)
+  expect(await typed()).toEqual(['3', '1', ''])
+  await post()
+  await shows('hand')
+  expect([await onHand(), await counts()]).toEqual([{ A: 3, B: 1 }, ['2 counted, 2 adjusted', '2 counted, 2 adjusted']])
+})
+
+test('without signal, too, a count comes back and goes on', async () => {
+  await startCount({ A: '4', B: '2' })
+  await copied(page)
+  await site.line.cut()
+  await drop(page)
+  await settles(() => words('#countMsg')).toBe(isBack)
+  await row('C').locator('input').fill('7')
+  await sold('B', -1)
+  await site.line.mend()
+  await page.locator('#rnOffline').waitFor({ state: 'hidden' })
+  await post()
+  await settles(() => words('#countMsg')).toContain('stock has moved since this sheet was opened: B -1.')
+  expect(await typed()).toEqual(['4', '2', '7'])
 })
 
 test('a receipt stands as it was sent first, and says so', async () => {

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles } from './kit.ts'
+import { drop, settles } from './kit.ts'
 import { gate, holding } from './line.ts'
 
 const { site, open } = frame()
@@ -230,6 +230,36 @@ test.each(['post', 'leave', 'reload'])(
     ]).toEqual(['24', false, { P: 24 }])
   },
 )
+
+test('an order that is being unpacked comes back when an iPad has dropped the page, until it is received', async () => {
+  await place(['P', 24], ['Q', 6])
+  const page = await look(pia)
+  await unpack(page)
+  await box(page, 1).fill('5')
+  await drop(page)
+  await settles(() => words(page, '#countMsg')).toMatch(/^What you typed here before is back\./)
+  expect([await words(page, '#countTitle'), await box(page, 0).inputValue(), await box(page, 1).inputValue()]).toEqual([
+    'Receive the stock order',
+    '24',
+    '5',
+  ])
+  const [posted, heard] = [gate(), gate()]
+  site.line.by(async (call, pass) => {
+    const reply = await pass()
+    if (call.method !== 'POST' || !call.path.includes('rn_stock_order_receive')) return reply
+    posted.open()
+    await heard.opened
+    return undefined
+  })
+  await post(page)
+  await posted.opened
+  site.line.by()
+  await drop(page)
+  heard.open()
+  await settles(() => words(page, '#stockMsg')).toMatch(/^Received 2 lines, 29 units\./)
+  await shows(page, 'hand')
+  expect(await onHand(warehouse)).toEqual({ P: 24, Q: 5 })
+})
 
 test('whoever receives the next order still hears what became of the one before it', async () => {
   const [first, next] = [await place(['P', 24]), await place(['P', 30])]

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { quiet, settles } from './kit.ts'
+import { drop, quiet, settles } from './kit.ts'
 import { gate, late } from './line.ts'
 
 const { site, open } = frame()
@@ -199,6 +199,23 @@ test('a page that was closed before the answer came says at the next transfer wh
   const other = await open(`stock.html?t=${territories[0]!.id}`, page.context())
   await other.locator('#xferBtn').click()
   await settles(() => words(other, '#countMsg')).toBe('Your earlier try went through after all: 1 line, 3 units to 14.')
+})
+
+test('a transfer comes back when an iPad has dropped the page, and can be sent', async () => {
+  const { distributor_id } = territories[0]!
+  await aVan(site.backend, await aTerritory(site.backend, String(distributor_id), { name: '13' }))
+  const page = await inventory(0)
+  await page.locator('#xferBtn').click()
+  await shows(page, 'count')
+  await page.locator('#xferTo').selectOption('14')
+  await page.locator('#countRows input').fill('3')
+  await drop(page)
+  await settles(() => words(page, '#countMsg')).toMatch(/^What you typed here before is back\./)
+  expect(await page.locator('#countRows input').inputValue()).toBe('3')
+  await page.locator('#countPost').click()
+  expect(await words(page, '#rnConfirm')).toMatch(/^Send this transfer to 14\? 1 line, 3 units off 12\./)
+  await page.locator('#rnConfYes').click()
+  await shows(page, 'xfer')
 })
 
 test('of two people who share a van only what it still holds can be sent', async () => {

@@ -1,4 +1,4 @@
-// Every way to leave the count sheet asks first: typed figures are kept nowhere else.
+// Every way to leave the count sheet asks first: typed figures are not on file.
 import { guardUnsavedWork } from '../../page/index.ts'
 import { rnReturnTo } from '../../session/index.ts'
 import { $, counted, html, isCovered, rnAsk, rnBackLayer } from '../../theme/index.ts'

@@ -17,6 +17,9 @@ interface Answer {
 /** The name under which `unanswered` keeps the id of a posting until there is an answer. */
 const actName = (mode: CountMode) => [mode, page.LOC!.id, page.ME!.id].join(' ')
 
+/** Whether a sheet for this use was posted and got no answer. */
+export const isUnanswered = (mode: CountMode): boolean => !!unanswered.id(actName(mode))
+
 /** Posts the count sheet with this request. Answers what the database has answered, or, as text, why the sheet is not posted. */
 export async function post<Said>(request: (id: string) => PromiseLike<Answer>): Promise<Said | string> {
   const answer = await unanswered.send(actName(page.COUNT_MODE), request)

@@ -1,4 +1,4 @@
-// The count sheet: a row for each part, with a box to type into. Nothing typed here is kept on the device.
+// The count sheet: a row for each part, with a box to type into.
 import { boxOf, numberIn, tell, tellSum, wireGridKeys, wireWheel } from '../../page/index.ts'
 import { rnKeypad, sum } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'

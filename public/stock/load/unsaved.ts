@@ -30,7 +30,7 @@ addEventListener('pageshow', () => {
 })
 
 /** Shows the load ticket that was worked on before the page was loaded again, if there is one. */
-export async function showUnsaved(): Promise<void> {
+export async function showUnsavedLoad(): Promise<void> {
   const before = unsaved.peek()
   if (!before) return
   const isWanted = asking()

@@ -20,7 +20,7 @@ type Van = Pick<Location, 'id' | 'name' | 'territory_id' | 'kind'>
 let XFER_LOCS: Van[] = []
 
 /** Reads the other vans, and lists them to choose from. */
-async function fillVans(): Promise<void> {
+export async function fillVans(): Promise<void> {
   XFER_LOCS = []
   draw($('xferTo'), html``)
   if (!page.LOC) return
