@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, translate } from './frame.ts'
 import { quiet, settles, tablet } from './kit.ts'
-import { gate, losing, refusing, writes } from './line.ts'
+import { gate, late, losing, refusing, writes } from './line.ts'
 
 const { site, open: openPage } = frame()
 let territory: Row
@@ -389,6 +389,7 @@ test('terms that a rep may not change are asked for, corrected, withdrawn and de
   // Terms that a workbook has brought. The page's list of terms doesn't have them.
   await site.backend.sql(`update rn_account_settings set terms = 'CHECK' where account_id = $1`, [acme.id])
   const page = await open(await aRep())
+  await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
   const requests = () => one(`select string_agg(new_terms, ',') from rn_term_changes where account_id = $1`)
   await translate(page)
   await type(page, { terms: 'COD', phone: '1' })
@@ -408,7 +409,20 @@ test('terms that a rep may not change are asked for, corrected, withdrawn and de
   await type(page, { terms: 'Check' })
   await save(page)
   expect(await requests()).toEqual(['Check'])
-  await type(page, { terms: 'CHECK' })
+  // Terms come back as they were chosen when an iPad has dropped the page, whether the request was read by then or not.
+  for (const [terms, isLate] of [
+    ['COD', false],
+    ['CHECK', true],
+  ] as const) {
+    await type(page, { terms })
+    const request = isLate ? late(site.line, 'rn_term_changes') : null
+    await page.reload()
+    await settles(() => said(page)).toMatch(/^What you typed here before is back/)
+    request?.land()
+    await quiet(page)
+    expect(await value(page, 'f_terms')).toBe(terms)
+  }
+  await unfold(page)
   expect(await save(page)).toBe('Saved. The terms request was withdrawn (set back to what the account holds).')
   expect(await requests()).toEqual([null])
 
@@ -435,13 +449,21 @@ describe('a record with unsaved work', () => {
       [acme.id],
     )
     await page.reload()
-    await settles(() => said(page)).toMatch(/^What you typed here before is back\. It isn’t saved yet\.\s+Drop it$/)
+    const back = /^What you typed here before is back\. It isn’t saved yet\.\s+Drop it$/
+    await settles(() => said(page)).toMatch(back)
+    // Without signal it comes back, too.
+    site.line.by(refusing('rn_account_settings'))
+    await page.reload()
+    await settles(() => said(page)).toMatch(back)
+    site.line.by()
     await unfold(page)
     expect([
       await value(page, 'f_markup'),
       await value(page, 'f_phone'),
       await page.locator('#f_people [data-column=name]').first().inputValue(),
     ]).toEqual(['67.5', '555 0142', 'Dana'])
+    // A press that changes nothing leaves the way to drop it.
+    expect(await said(page)).toMatch(back)
     expect(await save(page)).toMatch(/Phone is 555 0199 now\. Save again/)
     expect(await save(page)).toBe('Saved.')
     expect(await settings('markup::float, phone, notes')).toEqual([0.675, '555 0142', 'Gate code 7'])

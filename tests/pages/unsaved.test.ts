@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { givePassword, putAway, settles } from './kit.ts'
-import { gate, refusing, writes } from './line.ts'
+import { gate, writes } from './line.ts'
 
 const { site, open } = frame()
 
@@ -95,25 +95,34 @@ test('somebody else who signs in on the page doesn’t get what was typed there'
 })
 
 test('work that could not be put back yet waits for its own record', async () => {
-  const page = await onPad(`accounts.html?t=${territory.id}&a=${acme.id}`, '#v-detail.on')
+  const page = await onPad(`accounts.html?t=${territory.id}`, '#v-list.on')
+  const open = (name: string) => page.getByRole('link', { name }).click()
   const phone = page.locator('#f_phone')
+  await open('Acme Motors')
   await page.locator('#cardSettings h2').click()
   await phone.fill('555 0142')
-  site.line.by(refusing('rn_account_settings'))
+  // The record is still being read when the rep puts the page away once more, and then goes back to the list.
+  const [reading, held] = [gate(), gate()]
+  site.line.by(async ({ path }, pass) => {
+    if (!path.startsWith('/rest/v1/rn_account_contacts')) return pass()
+    reading.open()
+    await held.opened
+    return pass()
+  })
   await page.reload()
-  await settles(() => page.locator('#cardSettings .saveMsg').textContent()).toContain('could not be read')
+  await reading.opened
   await putAway(page)
   await putAway(page, false)
-  site.line.by()
-  await page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
-  await settles(() => phone.inputValue()).toBe('555 0100')
+  await page.goBack()
+  await page.locator('#v-list.on').waitFor()
+  held.open()
   for (const [name, number] of [
     ['Birch Auto', '555 0100'],
     ['Acme Motors', '555 0142'],
-  ]) {
-    await page.locator('.view.on .crumb a', { hasText: 'Accounts' }).click()
-    await page.getByRole('link', { name }).click()
+  ] as const) {
+    await open(name)
     await page.locator('#v-detail.on', { hasText: name }).waitFor()
     expect(await phone.inputValue()).toBe(number)
+    await page.locator('.view.on .crumb a', { hasText: 'Accounts' }).click()
   }
 })

@@ -54,7 +54,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   seed(page.CURRENT)
   tell('endMsg', '')
   sayOfSave(missing ? unreadWords(missing) : '')
-  if (!missing) putBack()
+  putBack()
   rnPaintSaves()
   window.RN_CARD_SCREENS = true
   rnCollapseReset()

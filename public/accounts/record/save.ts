@@ -38,12 +38,6 @@ export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' 
   }
 }
 
-/** Says on the first card that unsaved changes are back. `words` have a link. */
-export function sayIsBack(words: Markup): void {
-  sayOfSave('', 'busy')
-  draw(messageLines()[0]!, words)
-}
-
 export const shownMessage = (): string => messageLines()[0]?.textContent ?? ''
 
 /** The save that is under way. */
@@ -73,17 +67,24 @@ export function rnPaintSaves(): void {
   if (counts) counts.hidden = !spiffDirty() && !counts.matches(':focus-visible')
 }
 
-/** What the cards held when a save failed. Until somebody changes them, the message with the reason stays. */
-let refusedStatesText = ''
+/** What the cards held when a save failed, or when unsaved changes came back. Until somebody changes them, the message about that stays. */
+let toldStatesText = ''
 const allStatesText = () => JSON.stringify(allCards().map(card => card.state?.()))
+
+/** Says that unsaved changes are back, beside the Save buttons of the cards that have these ids (`at`). `words` have a link. */
+export function sayIsBack(at: string[], words: Markup): void {
+  sayOfSave('', 'busy')
+  for (const id of at) draw($(id).closest('.card')!.querySelector('.saveMsg')!, words)
+  toldStatesText = allStatesText()
+}
 
 /** Shows whether the record has unsaved changes: in the message beside its Save buttons, and by the buttons themselves. It saves nothing. */
 export function saveState(): void {
   if (!isRecordOpen() || !isShowing('detail')) return
   const isUnsaved = detailDirty()
-  if (isUnsaved && !saving && !(refusedStatesText && refusedStatesText === allStatesText())) sayOfSave(UNSAVED, 'gold')
-  else if (shownMessage() === UNSAVED || (refusedStatesText && !isUnsaved)) sayOfSave('')
-  if (!isUnsaved) refusedStatesText = ''
+  if (isUnsaved && !saving && !(toldStatesText && toldStatesText === allStatesText())) sayOfSave(UNSAVED, 'gold')
+  else if (shownMessage() === UNSAVED || (toldStatesText && !isUnsaved)) sayOfSave('')
+  if (!isUnsaved) toldStatesText = ''
   rnPaintSaves()
 }
 
@@ -111,7 +112,7 @@ async function saveNow(): Promise<boolean> {
         `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`,
     ),
   )
-  refusedStatesText = whyFailed ? allStatesText() : ''
+  toldStatesText = whyFailed ? allStatesText() : ''
   // After a failure, a part of the record may be saved all the same. So the page can't rely on what it read before.
   if (whyFailed) for (const read of Object.values(page.READ)) read.delete(account.id)
   if (whyFailed) sayOfSave(whyFailed)

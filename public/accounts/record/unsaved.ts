@@ -1,25 +1,35 @@
 // What was typed on a record and not saved comes back when the browser has dropped the page and loads it again.
+import { inDoubt } from '../../data/index.ts'
 import { backWords, keepUnsaved } from '../../page/index.ts'
 import { page } from '../state.ts'
-import { allCards, isChanged, noteSaved, savedState } from './cards.ts'
+import { allCards, isChanged, noteSaved, savedState, type RecordCard } from './cards.ts'
 import { sayIsBack } from './save.ts'
+
+/** What the tab keeps of a card: what was typed there, and the state that `savedState` answers. */
+const workOf = (card: RecordCard) => ({ at: card.at!, typed: card.state!(), was: savedState(card) })
 
 const unsaved = keepUnsaved(
   () => page.ME && page.CURRENT && `${page.ME.id} ${page.CURRENT.id}`,
   () => {
     const changed = allCards().filter(card => card.retype && isChanged(card))
-    return changed.length ? changed.map(card => ({ at: card.at, now: card.state!(), was: savedState(card) })) : null
+    return changed.length ? changed.map(workOf) : null
   },
 )
 
-/** Puts back what was typed on the cards of this record. They have to be filled with what is on file. */
+/** Puts back what was typed on a card. Answers whether any of that isn't saved yet. */
+function retype({ at, typed, was }: ReturnType<typeof workOf>): boolean {
+  const card = allCards().find(one => one.at === at)!
+  card.retype!(typed)
+  // Whether a save had sent all of it, and only its answer was lost with the page.
+  const wasSent = JSON.stringify(inDoubt(was, card.state!())) === JSON.stringify(was)
+  if (wasSent && !isChanged(card)) return false
+  // If somebody else has changed any of it since, the next save says so.
+  noteSaved(card, was)
+  return true
+}
+
+/** Puts back what was typed on the cards of this record, which have just been filled. */
 export function putBack(): void {
-  for (const { at, now, was } of unsaved.take() ?? []) {
-    const card = allCards().find(one => one.at === at)!
-    if (JSON.stringify(card.state!()) === JSON.stringify(now)) continue
-    card.retype!(now)
-    // If somebody else has changed any of it since, the next save says so.
-    noteSaved(card, was)
-    sayIsBack(backWords())
-  }
+  const places = (unsaved.take() ?? []).filter(retype).map(({ at }) => at)
+  if (places.length) sayIsBack(places, backWords())
 }

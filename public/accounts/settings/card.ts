@@ -8,7 +8,7 @@ import { refill, type RecordCard, type SaveOutcome } from '../record/cards.ts'
 import { accountWith, page, settingsOf, whenChanged, type Account, type Settings } from '../state.ts'
 import { renderCountHints, syncCounts, wireCounts } from './counts.ts'
 import { CHECKS, FIELDS, rnPct, type TypedSettings } from './fields.ts'
-import { controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
+import { addOption, controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
 import { readTermPending, sendTerms, showTerms } from './terms.ts'
 
 /** All that the settings card saves. */
@@ -77,7 +77,14 @@ export const settingsCard: RecordCard<NameAndSettings> = {
   readAgain: readTermPending,
   seed: ({ id, name }) => show({ name, settings: settingsOf(id) }),
   state: () => ({ name: nameBox().value.trim(), settings: readForm('f_') }),
-  retype: ({ name, settings }) => show({ name, settings: settings as Partial<Settings> }),
+  retype({ name, settings }) {
+    const inForce = settingsOf(page.CURRENT!.id)?.terms
+    show({ name, settings: { ...settings, terms: inForce } as Partial<Settings> })
+    // The box offers the terms in force and the requested ones by now. One of these is chosen, not what the person chose.
+    const [box, terms] = [controlOf('f_', 'terms'), (settings.terms ?? '') as string]
+    addOption(box, terms, terms)
+    box.value = terms
+  },
   async save(account, now, was) {
     const nameOutcome = now.name === was.name ? {} : await saveName(account, now.name, was.name)
     if (nameOutcome.failed) return nameOutcome
