@@ -117,6 +117,42 @@ describe('the people of a store', () => {
     expect(await (await lineOf(other, 'Lyle')).locator('[data-column=phone]').inputValue()).toBe('2')
   })
 
+  test('come back as they were typed when an iPad has dropped the page', async () => {
+    const fromCard = { source: 'spiff-tab' }
+    for (const name of ['Lyle', 'Reed']) await aPerson(name, 'advisor', fromCard)
+    for (const name of ['Kurt', 'Tim']) await aPerson(name, 'technician', fromCard)
+    const page = await open()
+    // An iPad asks nothing before a page goes.
+    await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
+    await page.reload()
+    await page.locator('#cardPeople.shut h2').click()
+    await (await lineOf(page, 'Lyle')).locator('[data-column=phone]').fill('555 0100')
+    await (await lineOf(page, 'Reed')).locator('[data-act=remove]').click()
+    await page.locator('#removeOk').click()
+    await group(page, 'advisor').locator('[data-act=add]').click()
+    await page.keyboard.type('Nadia')
+    // Meanwhile a workbook without Kurt retires him, and somebody else signs.
+    await site.backend.sql(
+      `update rn_account_employees set retired_at = now() where name = 'Kurt' and account_id = $1`,
+      [acme.id],
+    )
+    await aPerson('Olga', 'parts', { source: 'signature' })
+    await page.reload()
+    await settles(() => said(page)).toMatch(/^What you typed here before is back/)
+    await page.locator('#cardPeople.shut h2').click()
+    expect(await text(page, '#empCount')).toBe('2 advisors · 1 technician · 0 parts · 1 retired')
+    expect(await save(page)).toBe('Saved.')
+    await (await lineOf(page, 'Nadia')).locator('[data-column=phone]').fill('555 0101')
+    expect(await save(page)).toBe('Saved.')
+    expect((await people('name, phone, source, retired_at is not null')).sort()).toEqual([
+      'Kurt  spiff-tab true',
+      'Lyle 555 0100 manual false',
+      'Nadia 555 0101 manual false',
+      'Olga  signature false',
+      'Tim  spiff-tab false',
+    ])
+  })
+
   test('are never emptied by a save that breaks', async () => {
     await aPerson('Lyle')
     const page = await open()

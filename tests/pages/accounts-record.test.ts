@@ -461,7 +461,9 @@ describe('a record with unsaved work', () => {
       await value(page, 'f_markup'),
       await value(page, 'f_phone'),
       await page.locator('#f_people [data-column=name]').first().inputValue(),
-    ]).toEqual(['67.5', '555 0142', 'Dana'])
+      // The usual titles still wait for a name.
+      await page.locator('#f_people [data-id]').count(),
+    ]).toEqual(['67.5', '555 0142', 'Dana', 3])
     // A press that changes nothing leaves the way to drop it.
     expect(await said(page)).toMatch(back)
     expect(await save(page)).toMatch(/Phone is 555 0199 now\. Save again/)

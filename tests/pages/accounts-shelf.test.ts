@@ -50,6 +50,8 @@ async function aLine(part_no: string, values: Row = {}, price: number | null = n
 /** The store's record, its shelf unfolded. */
 async function open(who: Login, { day = '2026-09-25', face = 'Stock', account = store, on = {} } = {}): Promise<Page> {
   const device = await aDevice({ who, ...on })
+  // An iPad asks nothing before a page goes.
+  await device.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
   await device.clock.setFixedTime(`${day}T10:00:00-06:00`)
   const page = await device.newPage()
   await page.goto(`accounts.html?t=${territory.id}&a=${account.id}`)
@@ -72,6 +74,15 @@ const stored = (columns: string) =>
   site.backend
     .sql(`select ${columns} from rn_account_products where account_id = $1 order by sort, part_no`, [store.id])
     .then(rows => rows.map(row => Object.values(row)))
+
+/** Loads the page again, with what was typed on the shelf. */
+async function comesBack(page: Page): Promise<void> {
+  await page.reload()
+  await settles(() => page.locator('#cardShelf .saveMsg').textContent()).toMatch(
+    /^What you typed here before is back\. It isn’t saved yet\.\s+Drop it$/,
+  )
+  await page.locator('#cardShelf.shut h2').click()
+}
 
 const drum = {
   size_gallons: 16,
@@ -267,6 +278,12 @@ test('a changed incentive waits for approval, is corrected, and is withdrawn', a
   await box(page, 'labor_time').fill('0.7')
   expect(await save(page)).toBe('Saved.')
   await box(page, 'advisor_incentive').fill('5')
+  // An iPad drops the page. After that, the request is read late.
+  const requests = gate()
+  late('rn_spiff_changes', requests)
+  await comesBack(page)
+  requests.open()
+  await page.locator('[data-sview=pricing]').click()
   expect(await save(page)).toBe('Saved. 1 request withdrawn (typed back to the value in force).')
   await page.locator('[data-sadd]').click()
   await box(page, 'part_no', 1).fill('NEW')
@@ -421,6 +438,38 @@ test('a part keeps the incentives in force on whatever line it is typed, however
     ['00115', 1],
     ['00211', 2],
   ])
+})
+
+test('lines come back as they were typed when an iPad has dropped the page, and are saved once', async () => {
+  for (const [sort, part_no] of ['A', 'B', 'C', 'D'].entries()) await aLine(part_no, { sort, par: 1, source: 'card' })
+  const page = await open(admin)
+  const before = await stored('part_no, id')
+  await box(page, 'par', 0).fill('7')
+  await page.locator('[data-remove="1"]').click()
+  await page.locator('#removeOk').click()
+  await page.locator('[data-sadd]').click()
+  await page.keyboard.type('N')
+  await page.locator('[data-sview=pricing]').click()
+  await box(page, 'retail_price', 1).fill('19.5')
+  // Meanwhile somebody else changes stock levels, and adds a line.
+  await site.backend.sql(`update rn_account_products set par = 4 where part_no in ('A', 'C') and account_id = $1`, [
+    store.id,
+  ])
+  await aLine('X', { sort: 4, par: 2, source: 'card' })
+  await comesBack(page)
+  expect(await save(page)).toMatch(/A: Stock level is 4 now\. Save again/)
+  expect(await save(page)).toBe('Saved.')
+  await box(page, 'par', 4).fill('3')
+  expect(await save(page)).toBe('Saved.')
+  expect(await stored('part_no, par::int, retail_price::float, source')).toEqual([
+    ['A', 7, null, 'card'],
+    ['C', 4, 19.5, 'manual'],
+    ['D', 1, null, 'card'],
+    ['X', 2, null, 'card'],
+    ['N', 3, null, 'manual'],
+  ])
+  const ids = new Map((await stored('part_no, id')) as [string, string][])
+  expect(before.map(([part_no, id]) => ids.get(part_no as string) === id)).toEqual([true, false, true, true])
 })
 
 test('a line is added or taken off, and the others keep the order that somebody else has given them', async () => {

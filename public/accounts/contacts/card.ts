@@ -1,15 +1,16 @@
 // The contacts in an account's record. They are part of the settings card, and saved after it.
 import type { RecordCard } from '../record/cards.ts'
 import { page } from '../state.ts'
-import { liveContacts, saveContacts, seedContacts } from './editor.ts'
-import { whyUntitled, type Contact } from './records.ts'
+import { allContacts, liveContacts, saveContacts, seedContacts } from './editor.ts'
+import { whyUntitled, type Contact, type TypedContact } from './records.ts'
 import { loadStoreLogins } from './logins.ts'
 
-export const contactsCard: RecordCard<Contact[]> = {
+export const contactsCard: RecordCard<Contact[], TypedContact[]> = {
   at: 'f_people',
   read: loadStoreLogins,
   seed: ({ id }) => seedContacts('f_', page.CONTACTS.get(id)),
   state: () => liveContacts('f_'),
+  typed: () => allContacts('f_'),
   retype: contacts => seedContacts('f_', contacts),
   async save({ id }, now, was) {
     const untitledWords = whyUntitled(now)

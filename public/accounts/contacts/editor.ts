@@ -29,6 +29,9 @@ export function seedContacts(prefix: Prefix, stored: Contact[] = []): void {
   renderContacts(prefix)
 }
 
+/** All lines of an editor, also those with no more than a title. */
+export const allContacts = (prefix: Prefix): TypedContact[] => typedContacts[prefix]
+
 /** The contacts that a save would write: lines with a name or an e-mail address. */
 export const liveContacts = (prefix: Prefix): Contact[] => contactsToSave(typedContacts[prefix])
 

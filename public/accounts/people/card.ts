@@ -181,7 +181,7 @@ function takeTyped({ target }: Event): void {
   renderCountHints()
 }
 
-export const peopleCard: RecordCard<SavedPerson[]> = {
+export const peopleCard: RecordCard<SavedPerson[], Person[]> = {
   at: 'empGroups',
   seed({ id, territory_id }) {
     const query = new URLSearchParams(territory_id ? { t: territory_id, a: id } : {})
@@ -190,6 +190,13 @@ export const peopleCard: RecordCard<SavedPerson[]> = {
     renderEmployees()
   },
   state: liveEmployees,
+  typed: () => EMP,
+  retype(people) {
+    const onFile = new Map(EMP.map(({ id, retired_at, dms_aliases }) => [id, { retired_at, dms_aliases }]))
+    // Retiring people and forgetting their names is saved at once, so that is never unsaved.
+    setPeople(people.map(person => ({ ...person, ...onFile.get(person.id) })))
+    renderEmployees()
+  },
   waits: () => listedAgain(EMP, page.EMPLOYEES.get(page.CURRENT?.id ?? '') ?? []).length > 0,
   async save({ id }, now, was) {
     const nameless = now.find(({ name }) => !name)

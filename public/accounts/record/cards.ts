@@ -18,7 +18,7 @@ export interface SaveOutcome {
 }
 
 /** A card of an account's record. All of its functions are optional: some cards only show something. */
-export interface RecordCard<State = unknown> {
+export interface RecordCard<State = unknown, Typed = State> {
   /** The id of the element that the card fills. While the focus is in there, the card isn't drawn again. */
   at?: string
   /**
@@ -32,8 +32,10 @@ export interface RecordCard<State = unknown> {
   seed?(account: Account): void
   /** All that a save of the card would write, as plain records. Two equal states mean that nothing has changed. */
   state?(): State
-  /** Fills the card with a state that `state` has answered before. Without this function, unsaved changes don't outlive the page. */
-  retype?(state: State): void
+  /** All that `retype` needs to show the card as it is now, if `state` lacks some of it. */
+  typed?(): Typed
+  /** Shows unsaved changes again, after the browser has dropped the page and loaded it anew. Without `retype` they are lost with the page. */
+  retype?(typed: Typed): void
   /**
    * What is typed on the card, but saved apart from the record. `done` resolves when a save of it has ended. Only then can `isTyped` tell whether
    * anything is still unsaved. `drop` discards that, after the person has agreed.

@@ -6,13 +6,18 @@ import { allCards, isChanged, noteSaved, savedState, type RecordCard } from './c
 import { sayIsBack } from './save.ts'
 
 /** What the tab keeps of a card: what was typed there, and the state that `savedState` answers. */
-const workOf = (card: RecordCard) => ({ at: card.at!, typed: card.state!(), was: savedState(card) })
+const workOf = (card: RecordCard) => ({
+  at: card.at!,
+  typed: card.typed?.() ?? card.state!(),
+  was: savedState(card),
+})
 
 const unsaved = keepUnsaved(
   () => page.ME && page.CURRENT && `${page.ME.id} ${page.CURRENT.id}`,
   () => {
-    const changed = allCards().filter(card => card.retype && isChanged(card))
-    return changed.length ? changed.map(workOf) : null
+    const changed = allCards().filter(isChanged)
+    // A workbook's calls can't be kept. Without them, the rest of the workbook would come back as if it were all.
+    return !changed.length || changed.some(card => !card.retype) ? null : changed.map(workOf)
   },
 )
 

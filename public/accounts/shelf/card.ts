@@ -9,7 +9,18 @@ import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { wireArranging } from './arrange.ts'
-import { INC_KEYS, incAsked, incTriplet, keepPartsOnRows, keyOf, resolveProduct, saysAnything, shelf } from './lines.ts'
+import {
+  INC_KEYS,
+  incAsked,
+  incTriplet,
+  keepPartsOnRows,
+  keyOf,
+  resolveProduct,
+  saysAnything,
+  shelf,
+  type Line,
+  type WaitingChange,
+} from './lines.ts'
 import { markOf, removeShopMark } from './marks.ts'
 import { loadIncentiveOutliers } from './outliers.ts'
 import { fillDescription, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
@@ -272,7 +283,13 @@ function state(): LineToSave[] {
   return (linesToSave ??= shelfNow())
 }
 
-export const shelfCard: RecordCard<LineToSave[]> = {
+/** The shelf with unsaved changes: its lines, and the requests for other incentives that their boxes show. */
+interface TypedShelf {
+  lines: Line[]
+  shown: [string, WaitingChange][]
+}
+
+export const shelfCard: RecordCard<LineToSave[], TypedShelf> = {
   at: 'shelfList',
   async read(account) {
     shelf.SPIFF_PENDING = null
@@ -284,5 +301,10 @@ export const shelfCard: RecordCard<LineToSave[]> = {
   readAgain: readPendingAgain,
   seed: seedShelf,
   state,
+  typed: () => ({ lines: shelf.SHELF, shown: [...shelf.SPIFF_SHOWN] }),
+  retype({ lines, shown }) {
+    assign(shelf, { SHELF: lines, SPIFF_SHOWN: new Map(shown) })
+    renderShelf()
+  },
   save: (account, now, known) => saveShelf(account, now, known, renderShelf),
 }
