@@ -23,6 +23,10 @@ const lastValues = new Map<string, Value>()
 const control = (form: string, name: string) => $<HTMLFormElement>(form).elements.namedItem(name) as HTMLInputElement
 
 const valueOf = (box: HTMLInputElement): Value => (box.type === 'checkbox' ? box.checked : box.value)
+function setValue(box: HTMLInputElement, value: Value): void {
+  if (typeof value === 'boolean') box.checked = value
+  else box.value = value
+}
 
 /** Fills these controls, except for those that somebody has changed since they were last filled. */
 export function fill(form: string, values: Record<string, Value>, whenFilled?: () => void): void {
@@ -51,8 +55,7 @@ export function fillTogether(form: string, values: Record<string, Value>, whenFi
     return
   }
   for (const { box, value, place } of boxes) {
-    if (typeof value === 'boolean') box.checked = value
-    else box.value = value
+    setValue(box, value)
     lastValues.set(place, valueOf(box))
   }
   whenFilled()
@@ -161,16 +164,14 @@ export function onSubmit(form: string, act: () => Promise<unknown>): void {
 
 /** Which of the controls with these names hold something unsaved. */
 export const changedNames = (form: string, names: string[]): string[] =>
-  Object.entries(readForm(form, names))
-    .filter(([name, value]) => value !== (lastValues.get(`${form} ${name}`) ?? ''))
-    .map(([name]) => name)
+  names.filter(name => valueOf(control(form, name)) !== (lastValues.get(`${form} ${name}`) ?? ''))
 
 /** What is typed in a control and not saved. */
 export interface UnsavedBox {
   name: string
   /** What the control was filled with. */
   before: Value
-  now: string
+  now: Value
 }
 
 /** What is typed in the controls with these names and not saved. */
@@ -178,7 +179,7 @@ export const unsavedBoxes = (form: string, names: string[]): UnsavedBox[] =>
   changedNames(form, names).map(name => ({
     name,
     before: lastValues.get(`${form} ${name}`) ?? '',
-    now: control(form, name).value,
+    now: valueOf(control(form, name)),
   }))
 
 /**
@@ -190,13 +191,15 @@ export function typeAgain(form: string, boxes: UnsavedBox[]): string[] {
     form,
     boxes.map(({ name }) => name),
   )
-  const missing = boxes.filter(({ name, now }) => !typedSince.includes(name) && control(form, name).value !== now)
-  const isLocked = ({ name }: UnsavedBox) => !!control(form, name).closest('[inert]')
+  const missing = boxes.filter(({ name, now }) => !typedSince.includes(name) && valueOf(control(form, name)) !== now)
+  // A group of radio buttons is no element, and has no `closest`.
+  const isLocked = ({ name }: UnsavedBox) =>
+    'closest' in control(form, name) && !!control(form, name).closest('[inert]')
   for (const { name, before, now } of missing.filter(box => !isLocked(box))) {
     const place = `${form} ${name}`
     const known = possibleValues(before) as Value[]
     if (!known.includes(lastValues.get(place)!)) lastValues.set(place, known[0]!)
-    control(form, name).value = now
+    setValue(control(form, name), now)
   }
   return missing.filter(isLocked).map(({ name }) => labelOf(form, name))
 }

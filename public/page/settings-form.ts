@@ -18,11 +18,11 @@ export const mayFill = (form: string, ...readings: ReadResult[]): boolean =>
 
 /**
  * Lets people type in a form once the backend itself has answered all readings: before that, saving its empty boxes would clear the settings.
- * `whyClosed`: why this person may never change them.
+ * `whyClosed`: why this person may never change them. Answers whether the form has been opened by this call.
  */
-export function unlockForm(form: string, whyClosed: string | false, ...readings: ReadResult[]): void {
+export function unlockForm(form: string, whyClosed: string | false, ...readings: ReadResult[]): boolean {
   const fieldset = fieldsOf(form)
-  if (!fieldset.disabled) return
+  if (!fieldset.disabled) return false
   const refused = readings.find(({ error }) => error && error.message !== NO_SIGNAL)?.error
   if (readings.every(isLive)) waiting.delete(form)
   else waiting.add(form)
@@ -31,6 +31,7 @@ export function unlockForm(form: string, whyClosed: string | false, ...readings:
   if (whyClosed) tell(`${form}Msg`, whyClosed, 'busy')
   else if (refused) tell(`${form}Msg`, `Could not read the settings: ${refused.message}`)
   else tell(`${form}Msg`, waiting.has(form) ? waitingWords : '', 'busy')
+  return !fieldset.disabled
 }
 
 /** Reads the settings of a form that still waits for them, when the signal is back or some time after a refusal. */

@@ -259,6 +259,63 @@ describe('the distributor’s settings', () => {
     ])
   })
 
+  test('what was typed on any of the forms comes back when an iPad has dropped the page', async () => {
+    const page = await open(marsh.ann, 'orgsettings')
+    // An iPad asks nothing before a page goes.
+    await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
+    await page.reload()
+    await page.getByLabel('units short').fill('3')
+    await page.getByLabel('Reps pull their own loads').uncheck()
+    await page.getByLabel('Day that the week ends on').selectOption('Saturday')
+    await page.locator('.orgBack:visible').click()
+    await page.locator('#orgTiles [data-go=orginvoice]').click()
+    await page.getByLabel('City').fill('Provo')
+    await page.getByLabel('Modern').check()
+    const logo = '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="30"/>'
+    await page
+      .locator('#logoFile')
+      .setInputFiles({ name: 'logo.svg', mimeType: 'image/svg+xml', buffer: Buffer.from(logo) })
+    await page.locator('#logoShown').waitFor()
+    // Meanwhile another admin changes one of these settings, and others.
+    await sql(
+      `update rn_distributor_settings set city = 'Ogden', phone = '555 0100', drivers_see_prices = false where distributor_id = $1`,
+      marsh.id,
+    )
+    await page.reload()
+    const back = /^What you typed here before is back\. It isn’t saved yet\.\s+Drop it$/
+    await soon(() => says(page, 'letterheadMsg')).toMatch(back)
+    expect([await page.getByLabel('Phone').inputValue(), await page.locator('#logoShown').isVisible()]).toEqual([
+      '555 0100',
+      true,
+    ])
+    await page.locator('#letterheadSave').click()
+    await soon(() => says(page, 'letterheadMsg')).toMatch(/City is Ogden now\. Save again/)
+    await page.locator('#letterheadSave').click()
+    await soon(() => says(page, 'letterheadMsg')).toMatch(/^Saved/)
+
+    await page.locator('.orgBack:visible').click()
+    await page.locator('#orgTiles [data-go=orgsettings]').click()
+    expect([await says(page, 'weekLate'), await says(page, 'bandsMsg')]).toEqual([
+      expect.stringMatching(/Saturday\.$/),
+      '',
+    ])
+    for (const form of ['rules', 'week']) {
+      await soon(() => says(page, `${form}Msg`)).toMatch(back)
+      await page.locator(`#${form}Save`).click()
+      await soon(() => says(page, `${form}Msg`)).toMatch(/^Saved/)
+    }
+    expect(await settings()).toMatchObject({
+      city: 'Provo',
+      phone: '555 0100',
+      invoice_template: 'modern',
+      logo_data: expect.stringMatching(/^data:/),
+      reps_pull_own_loads: false,
+      drivers_see_prices: false,
+      short_van_allowance: 3,
+      week_ends_on: 6,
+    })
+  })
+
   test('a logo is scaled and printed until it is removed', async () => {
     const page = await open(marsh.ann, 'orginvoice')
     await soon(() => page.locator('#letterheadSave').isEnabled()).toBe(true)

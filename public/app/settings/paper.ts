@@ -1,23 +1,14 @@
 // The forms for the distributor's letterhead, for when the count sheet suggests whole cases of OEM parts, for the price list of machines, and for the
 // day on which the week ends.
 import type { Row } from '../../data/index.ts'
-import {
-  client,
-  fill,
-  mayFill,
-  newest,
-  onSubmit,
-  readAgainLater,
-  readForm,
-  tell,
-  unlockForm,
-} from '../../page/index.ts'
+import { client, fill, mayFill, newest, onSubmit, readAgainLater, readForm, tell } from '../../page/index.ts'
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { readLogo } from './logo.ts'
-import { saveSettings, whyClosed } from './row.ts'
+import { saveSettings } from './row.ts'
+import { openForm } from './unsaved.ts'
 import { caseLimitsProblem, textOrNull, weekEndWords } from './values.ts'
 
 /** `logo_data` is the logo as a PNG in a `data:` address. */
@@ -45,9 +36,11 @@ function readPaper() {
 const loadPaper = newest(readPaper, ([settings, lists]) => {
   if (!lists.error) drawLists(lists.data)
   if (mayFill('letterhead', settings)) fillForms(settings.data)
-  for (const form of ['week', 'bands', 'letterhead']) unlockForm(form, whyClosed(), settings)
+  for (const form of ['week', 'bands', 'letterhead']) openForm(form, settings)
   // Without the price lists nothing would be chosen on the form, and a save would remove the list that is set.
-  unlockForm('sheet', whyClosed(), settings, lists)
+  openForm('sheet', settings, lists)
+  drawWeekEndNote()
+  showLogo()
 })
 
 /** `stored`: the distributor's settings; null if none were ever saved. */
@@ -56,14 +49,12 @@ function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
   const text = (value: string | number | null | undefined, otherwise: string | number = '') =>
     String(value ?? otherwise)
   fill('week', { week_ends_on: text(stored?.week_ends_on, 5) })
-  drawWeekEndNote()
   fill('bands', { oem_case_high: text(stored?.oem_case_high, 0.75), oem_case_low: text(stored?.oem_case_low, 0.25) })
   fill('sheet', { equipment_price_list_id: text(stored?.equipment_price_list_id) })
   fill('letterhead', {
     ...Object.fromEntries(letterheadColumns.map(name => [name, text(stored?.[name])])),
     invoice_template: text(stored?.invoice_template, 'classic'),
   })
-  showLogo()
 }
 
 const drawWeekEndNote = () => {

@@ -10,13 +10,13 @@ import {
   readWarehouse,
   tell,
   ticksOf,
-  unlockForm,
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
-import { saveSettings, whyClosed } from './row.ts'
+import { saveSettings } from './row.ts'
+import { openForm } from './unsaved.ts'
 import { readRules, rulesShown, withAddress, type Columns, type Typed } from './values.ts'
 
 /** The boxes for texts, numbers and choices on the form of the operating rules, without the ticks. */
@@ -52,7 +52,7 @@ const loadRules = newest(readSettings, ([settings, warehouse]) => {
   offerManagers()
   tell('rulesMsg', '')
   $('rules').hidden = false
-  unlockForm('rules', whyClosed(), ...readings)
+  openForm('rules', ...readings)
 })
 
 /** Until it is decided if reps collect the goods for their vans themselves, the form shows what holds meanwhile, and why. */
