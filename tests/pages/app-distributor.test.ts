@@ -316,6 +316,41 @@ describe('the distributor’s settings', () => {
     })
   })
 
+  test('the wording of agreements comes back for its own state, and replaces nobody’s without a question', async () => {
+    const word = (jurisdiction: string, body: string) =>
+      aRow(site.backend, 'rn_equipment_terms', { distributor_id: marsh.id, jurisdiction, title: 'Loan', body })
+    for (const state of ['CO', 'NM']) await word(state, `${state} 1`)
+    const page = await open(marsh.ann, 'orgequip')
+    // An iPad asks nothing before a page goes.
+    await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
+    await page.reload()
+    await page.locator('#equipSave:enabled').waitFor()
+    await page.locator('#eqState').selectOption('NM')
+    const body = page.getByLabel('Agreement text')
+    await body.fill('Mine')
+    await sql(
+      `update rn_equipment_terms set active = false where jurisdiction = 'NM' and distributor_id = $1`,
+      marsh.id,
+    )
+    await word('NM', 'NM 2')
+    await page.reload()
+    await soon(() => says(page, 'equipMsg')).toMatch(/^What you typed here before is back/)
+    expect([await page.locator('#eqState').inputValue(), await body.inputValue()]).toEqual(['NM', 'Mine'])
+    await page.locator('#equipSave').click()
+    await page.getByText('NM 2').waitFor()
+    await press(page, 'Save mine', 'dialog[open]')
+    await soon(() => says(page, 'equipMsg')).toBe('Saved. NM agreements raised from now on carry this wording.')
+    expect(
+      await sql(
+        'select jurisdiction, body from rn_equipment_terms where active and distributor_id = $1 order by jurisdiction',
+        marsh.id,
+      ),
+    ).toEqual([
+      { jurisdiction: 'CO', body: 'CO 1' },
+      { jurisdiction: 'NM', body: 'Mine' },
+    ])
+  })
+
   test('a logo is scaled and printed until it is removed', async () => {
     const page = await open(marsh.ann, 'orginvoice')
     await soon(() => page.locator('#letterheadSave').isEnabled()).toBe(true)

@@ -1,11 +1,13 @@
 // The wording of loan agreements for machines, one in force for each U.S. state, and who signs them for the distributor.
 import { isLive, tellsOutcome, type Row } from '../../data/index.ts'
 import {
+  backWords,
   boxOf,
   changedNames,
   client,
   fill,
   forgetTyped,
+  keepUnsaved,
   mayFill,
   newest,
   noteSaved,
@@ -13,12 +15,14 @@ import {
   readAgainLater,
   readForm,
   tell,
+  typeAgain,
   unlockForm,
+  unsavedBoxes,
   whyFailed,
   withButtonOff,
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
-import { $, draw, html, rnConfirm } from '../../theme/index.ts'
+import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { saveSettings, whyClosed } from '../settings/row.ts'
 import { textOrNull } from '../settings/values.ts'
@@ -41,7 +45,7 @@ const signerColumns = ['signatory_name', 'signatory_title']
 const wordingColumns = ['code', 'title', 'body']
 const DEFAULT_TITLE = 'EQUIPMENT LOAN AGREEMENT'
 
-const tellTerms = (words: string, tone?: 'ok' | 'busy') => tell('equipMsg', words, tone)
+const tellTerms = (words: string | Markup, tone?: 'ok' | 'busy') => tell('equipMsg', words, tone)
 const pickedWording = () => EQ_TERMS.find(({ jurisdiction }) => jurisdiction === EQ_PICK)
 
 function readTerms() {
@@ -78,10 +82,11 @@ const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
     renderEquipTerms()
   }
   // Nothing can be saved until both wording and signer were read: an empty name, for instance, would take the signer off every later agreement.
-  unlockForm('equip', whyClosed(), wordings, settings)
+  const isOpened = unlockForm('equip', whyClosed(), wordings, settings)
   const [signerFields, wordingFields] = $('equip').querySelectorAll('fieldset')
   wordingFields!.disabled = signerFields!.disabled
   $('eqAddState').hidden = $('equipSave').hidden = !rnIsAdmin(page.ME?.role)
+  if (isOpened) putBack()
   return isLive(wordings) && isLive(settings)
 })
 
@@ -96,6 +101,31 @@ function renderEquipTerms(isOther = false): void {
   const { code, title, body } = pickedWording() ?? {}
   if (isOther) forgetTyped('equip', wordingColumns)
   fill('equip', { code: code ?? '', title: title ?? '', body: body ?? '' })
+}
+
+const unsaved = keepUnsaved(
+  () => page.ME && `${page.ME.id} equip`,
+  () => {
+    const onFile = pickedWording()
+    // Wording that was typed before a U.S. state was picked isn't kept: by then, the form might show that of a state.
+    const boxes = unsavedBoxes('equip', onFile ? [...signerColumns, ...wordingColumns] : signerColumns)
+    return boxes.length ? { onFile, boxes } : null
+  },
+)
+
+/** Puts back what was typed before the browser dropped the page and loaded it again. */
+function putBack(): void {
+  const work = unsaved.take()
+  if (!work) return
+  const { onFile, boxes } = work
+  if (onFile) {
+    // The save then goes by the wording with which the form was filled, and asks if somebody else has replaced it since.
+    EQ_TERMS = [...EQ_TERMS.filter(({ jurisdiction }) => jurisdiction !== onFile.jurisdiction), onFile]
+    EQ_PICK = onFile.jurisdiction
+    renderEquipTerms(true)
+  }
+  typeAgain('equip', boxes)
+  tellTerms(backWords(), 'busy')
 }
 
 /** Whether agreement wording that was typed may be lost. Asks only if some of it isn't saved. */
