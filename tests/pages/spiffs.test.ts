@@ -155,6 +155,17 @@ test('in Firefox, too, account numbers are copied as text, or the button warns o
   expect(await inClipboard('text/plain')).toContain('5555444433332222')
 })
 
+test('in Safari, which copies no account number as text, the button warns of them', async () => {
+  await enter()
+  await page.evaluate(() => Object.defineProperty(navigator, 'vendor', { value: 'Apple Computer, Inc.' }))
+  const button = page.locator('#cPaste .go')
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied as plain text — format Account # as text before pasting')
+  // A spreadsheet would prefer the table to the text, and shorten the account numbers.
+  expect(await page.evaluate(async () => (await navigator.clipboard.read())[0]!.types)).toEqual(['text/plain'])
+  expect(await inClipboard('text/plain')).toContain('5555444433332222')
+})
+
 test('a phone has who is paid, how much and what the bank still lacks within its screen', async () => {
   await pays(run, cy, 5)
   await enter(phone)

@@ -1,5 +1,5 @@
 // Copies rows to the clipboard: as plain text, and as a table that says which cells are text.
-import { html, type Markup } from '../../theme/index.ts'
+import { html, isApple, type Markup } from '../../theme/index.ts'
 
 /**
  * A text for one cell of a spreadsheet that it is pasted into: on one line, and no formula. A name like `=IMPORTDATA(…)` could send off the cells
@@ -58,7 +58,9 @@ export async function toClipboard(reading: Promise<ClipboardCell[][] | null>): P
   const flavour = (type: string, contentOf: (rows: ClipboardCell[][]) => string) => ({
     [type]: left.then(rows => (rows ? new Blob([contentOf(rows)], { type }) : Promise.reject(new Error('held back')))),
   })
-  const table = !isFirefox && flavour('text/html', rows => tableOf(rows).markup)
+  // Safari removes what marks a cell as text for Excel, also in a copy event. Excel would then shorten an account number, even in a column that is
+  // formatted as text. In such a column, plain text stays as it is.
+  const table = !isFirefox && !isApple() && flavour('text/html', rows => tableOf(rows).markup)
   try {
     await navigator.clipboard.write([new ClipboardItem({ ...flavour('text/plain', plainOf), ...table })])
     return table ? 'table' : 'plain'
