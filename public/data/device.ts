@@ -65,10 +65,11 @@ export const rnTx = <T>(
 let keepsReads = true
 
 /**
- * Under this key the Visits page notes which stores it has copied for work without signal. The note is deleted with the copies. The number in the key
- * changes whenever more is copied for each store, so that every device copies all of them once more.
+ * Under this key the Visits page notes which stores it has copied for work without signal. The note is deleted with the copies. The key ends with a
+ * fingerprint of the page's requests, because the copies of an earlier version don't answer a request that has changed since: under a new key, every
+ * device copies all stores once more. After such a change, a test fails and names the new key.
  */
-export const RN_READY_KEY = 'rn.warmed.8'
+export const RN_READY_KEY = 'rn.warmed.10498674'
 
 /** The name of the Dashboard's own database on the device, which holds copies of what dealers bought and sold. */
 export const RN_HISTORY_DB = 'rn-history'

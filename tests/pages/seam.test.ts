@@ -1033,14 +1033,15 @@ describe('held work', () => {
     await site.line.cut()
     const page = await open()
     await hold(page, aWholeCall())
-    await page.evaluate(() => {
-      localStorage.setItem('rn.warmed.8', '{"a store": 1}')
+    const readyKey = await inPage(page, ({ data }) => data.RN_READY_KEY)
+    await page.evaluate(key => {
+      localStorage.setItem(key, '{"a store": 1}')
       return new Promise((done, failed) => {
         const request = indexedDB.deleteDatabase('runsheet')
         request.onsuccess = done
         request.onerror = failed
       })
-    })
+    }, readyKey)
     const said = async (reads: boolean) => {
       const told = (await open()).locator('#rnSay')
       await settles(() => told.textContent()).toContain(`Alder Ford, ${day} · 2 documents, 2 signed · $25.00 paid`)
@@ -1048,7 +1049,7 @@ describe('held work', () => {
     }
     await said(false)
     await said(true)
-    const list = () => page.evaluate(() => ['rn.held', 'rn.warmed.8'].map(key => localStorage.getItem(key)))
+    const list = () => page.evaluate(keys => keys.map(key => localStorage.getItem(key)), ['rn.held', readyKey])
     await settles(list).toEqual([null, null])
   })
 

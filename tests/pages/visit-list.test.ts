@@ -1,4 +1,5 @@
 // The Visits list: what it says of its stores and of the calls that leave the device, and what it has ready for a day without signal.
+import { createHash } from 'node:crypto'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { rnAddDays, rnPayWeek } from '../../public/session/dates/dates.ts'
@@ -146,6 +147,37 @@ test('what an earlier version has made ready is read anew: this one opens a stor
   })
   await page.reload()
   await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
+})
+
+test('the key under which ready stores are noted belongs to the requests of this version', async () => {
+  // A call in progress, an earlier one, and an account on which goods are written off are each read with requests of their own.
+  await ended(alder, '2026-09-29')
+  await aCall(site.backend, alder, { visit_date: '2026-10-12' })
+  const { distributor: distributor_id } = round
+  await aRow(site.backend, 'rn_account_settings', { distributor_id, account_id: birch.id, internal_kind: 'writeoff' })
+  await begin()
+  await isReady(2)
+  const keyOfRequests = async () => {
+    const copied = await page.evaluate(
+      () =>
+        new Promise<string[]>(done => {
+          const opening = indexedDB.open('runsheet')
+          opening.onsuccess = () => {
+            const reading = opening.result.transaction('reads').objectStore('reads').getAllKeys()
+            reading.onsuccess = () => done(reading.result as string[])
+          }
+        }),
+    )
+    const ids = /,?[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}/g
+    const requests = new Set(copied.map(request => decodeURIComponent(request).replace(ids, '')))
+    const fingerprint = createHash('sha256').update([...requests].sort().join('\n'))
+    return `rn.warmed.${fingerprint.digest('hex').slice(0, 8)}`
+  }
+  const key = await page.evaluate(() => Object.keys(localStorage).find(name => name.startsWith('rn.warmed.')))
+  const message =
+    'Visits sends other requests than before. Write the received key into RN_READY_KEY (public/data/device.ts)'
+  // The last answers may still be on their way.
+  await expect.poll(keyOfRequests, { message, timeout: 30_000 }).toBe(key)
 })
 
 test('nothing is ready for no signal where browsers keep no copy of the application', async () => {
