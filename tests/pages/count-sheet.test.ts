@@ -190,7 +190,12 @@ test('what is added below is whole, and not for paper that somebody else has pul
     await page.locator('#addPart').fill(part)
     await page.locator('#addQty').fill(qty)
     await page.locator('#addBtn').tap()
-    return words('#addMsg')
+    // The bar with the totals doesn't cover the answer.
+    const isSeen = page.locator('#addMsg').evaluate(message => {
+      const { left, bottom } = message.getBoundingClientRect()
+      return message.contains(document.elementFromPoint(left + 4, bottom - 4))
+    })
+    return (await isSeen) ? words('#addMsg') : null
   }
   expect(await add('2310', '4')).toBe(
     '002310 goes on paper somebody else is working against. Start a new order to add to it.',

@@ -1,6 +1,6 @@
 // Handles what a rep types and presses on the sheet.
 import { boxOf, enterPresses, numberIn, tell, typedIn, wireGridKeys } from '../../page/index.ts'
-import { rnCanonRow } from '../../session/index.ts'
+import { rnCanonRow, rnKeepInView } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'
@@ -125,7 +125,11 @@ export function wireTyped(): void {
   rows.addEventListener('click', ({ target }) => {
     if ((target as Element).closest('[data-drop]')) drop(lineAt(target).i)
   })
-  $('addBtn').addEventListener('click', addPartLine)
+  $('addBtn').addEventListener('click', () => {
+    addPartLine()
+    // Where the message has no room beside the button, it is on a line below, which the bar with the totals may cover.
+    rnKeepInView($('addMsg'))
+  })
   enterPresses('addPart', 'addBtn')
   enterPresses('addQty', 'addBtn')
 }
