@@ -146,6 +146,24 @@ test('on a tablet a part that has to be ordered in leaves the arrows of the othe
   expect([tops.length, new Set(tops).size]).toEqual([3, 1])
 })
 
+test('on a tablet the size of a case is on one line', async () => {
+  await onVan({ Q: 50 })
+  page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00', ...tablet })
+  await row('Q', '#sheetRows').locator('[data-box=order]').fill('7')
+  await summary()
+  const lines = row('Q')
+    .locator('.cases')
+    .evaluate(cell => {
+      const words = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT)
+      // Here Firefox may begin a new line.
+      while (words.nextNode()) words.currentNode.nodeValue = words.currentNode.nodeValue!.replace('/', '/\u200B')
+      const text = document.createRange()
+      text.selectNodeContents(cell)
+      return new Set([...text.getClientRects()].map(({ top }) => Math.round(top))).size
+    })
+  expect(await lines).toBe(2)
+})
+
 test('Summary pressed twice raises no paper, though Generate may stand in its place', async () => {
   await onVan({ A: 50 })
   await onSheet({ A: 2 })

@@ -17,10 +17,10 @@ const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line) || isO
 /** How many units are in a case. Null if that isn't known, and for thrown-away goods, which are counted by the piece. */
 const caseSizeOf = (line: Line): number | null => (isThrowCall() ? null : caseOf(line))
 
-/** For instance "2 of 12/case". */
-export const casesCell = (line: Line): string => {
+/** For instance "2 of 12/case". Firefox would begin a new line behind the slash, and make the column too narrow for "12/case". */
+export const casesCell = (line: Line): Markup => {
   const [qty, size] = [unitsToBill(line), caseSizeOf(line)]
-  return size && qty > 0 ? `${tidyCount(qty / size)} of ${size}/case` : '—'
+  return size && qty > 0 ? html`${tidyCount(qty / size)} of <span class="nowrap">${size}/case</span>` : html`—`
 }
 
 /** Buttons that change a line's quantity: to whole cases, or from a sale to a return of as many units, and back. */

@@ -104,7 +104,7 @@ export function redrawSum(i: number): void {
   const [row, line] = [sumRowOf(i), page.LINES[i]]
   if (row && line) {
     const cells: [string, Markup][] = [
-      ['.cases', html`${casesCell(line)}`],
+      ['.cases', casesCell(line)],
       ['.chips', sumChips(line)],
       ['.total', totCell(line)],
       ['.van', availLine(line)],
