@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { loginOf, settles, sheetsOf, tablet } from './kit.ts'
+import { drop, loginOf, putAway, settles, sheetsOf, tablet } from './kit.ts'
 import { gate, holding, late, losing, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
@@ -255,6 +255,57 @@ test('a payment whose answer was lost is not taken twice, and the next one is an
   await page.locator('#roaAdd').click()
   await settles(() => words('#roaTotal')).toBe('$50.00')
   expect(await site.backend.sql('select id from rn_payments where account_id = $1', [alder.id])).toHaveLength(2)
+})
+
+test('a typed payment comes back when an iPad has dropped the page, and is never taken twice', async () => {
+  page = await enter()
+  const type = async (amount: string, store: string) => {
+    await page.locator('#roaAcct').selectOption(store)
+    await page.locator('#roaAmount').fill(amount)
+    await page.locator('#roaRef').fill('1107')
+  }
+  const typed = () =>
+    Promise.all(['Acct', 'Method', 'Amount', 'Ref'].map(part => page.locator(`#roa${part}`).inputValue()))
+  await type('25', 'Alder Ford')
+  await page.locator('#roaMethod').selectOption('cash')
+  const before = await typed()
+  await drop(page)
+  await says('roaMsg').toBe('What you typed here before is back. It isn’t saved yet. Drop it')
+  expect([await typed(), await words('#saveMsg')]).toEqual([before, ''])
+  await page.locator('#roaAdd').click()
+  await says('roaMsg').toBe('Added $25.00 for Alder Ford.')
+
+  // The page ends in the background: once before it hears that the payment is recorded, once just after that, before the tab has noted it.
+  for (const [amount, store, isHeard] of [
+    ['30', 'Alder Ford', false],
+    ['40', 'Birch Auto', true],
+  ] as const) {
+    await type(amount, store)
+    const [recorded, heard] = [gate(), gate()]
+    site.line.by(async (call, pass) => {
+      const reply = await pass()
+      if (!writes(call, 'rn_payments')) return reply
+      recorded.open()
+      await heard.opened
+      return isHeard ? reply : undefined
+    })
+    await page.locator('#roaAdd').click()
+    await recorded.opened
+    await putAway(page)
+    if (isHeard) {
+      await page.evaluate(() =>
+        Object.defineProperty(window, 'sessionStorage', { value: { setItem() {}, removeItem() {}, getItem() {} } }),
+      )
+      heard.open()
+      await says('roaMsg').toBe(`Added $${amount}.00 for ${store}.`)
+    }
+    site.line.by()
+    await drop(page)
+    heard.open()
+    await says('roaMsg').toBe(`Added $${amount}.00 for ${store}.`)
+    expect(await page.locator('#roaAmount').inputValue()).toBe('')
+  }
+  await settles(() => words('#roaTotal')).toBe('$95.00')
 })
 
 test('what could not be read is not written over, and a sheet that is short is not turned in', async () => {

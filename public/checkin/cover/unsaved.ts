@@ -1,6 +1,7 @@
 // What was typed on the sheet and not saved comes back when the browser has dropped the page and loads it again.
 import { backWords, keepUnsaved, tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
+import { typePaymentAgain, unsavedPayment } from '../save/roa.ts'
 import { page } from '../state.ts'
 import { boxesTyped, typeBoxesAgain, typedInBoxes } from './boxes.ts'
 import { miscTyped, typedReceipts, typeReceiptsAgain } from './misc.ts'
@@ -11,10 +12,12 @@ export const hasUnsavedInput = (): boolean => boxesTyped() || miscTyped()
 
 const unsaved = keepUnsaved(
   () => page.TERR && `${page.ME!.id} ${page.TERR.id}`,
-  () =>
-    hasUnsavedInput()
-      ? { week: page.WEEK, boxes: typedInBoxes(), receipts: miscTyped() ? typedReceipts() : null }
-      : null,
+  () => {
+    const payment = unsavedPayment()
+    return hasUnsavedInput() || payment
+      ? { week: page.WEEK, boxes: typedInBoxes(), receipts: miscTyped() ? typedReceipts() : null, payment }
+      : null
+  },
 )
 
 /** The week in which something was typed that can come back. */
@@ -29,4 +32,5 @@ export function putBack(): void {
   else if (work.receipts) typeReceiptsAgain(work.receipts)
   retotal()
   if (hasUnsavedInput() || missing.length) tell('saveMsg', backWords(missing), 'busy')
+  if (work.payment) void typePaymentAgain(work.payment)
 }

@@ -1,5 +1,6 @@
 // Money that stores paid on account, for no particular document. It is added to the week that is shown, and can be removed again.
-import { client, numberIn, tell, typedIn, boxOf } from '../../page/index.ts'
+import type { Row } from '../../data/index.ts'
+import { backWords, boxOf, client, numberIn, tell, typedIn } from '../../page/index.ts'
 import { payOptions, rnRecordPayment, rnToday, rnUnansweredPayment, toCents } from '../../session/index.ts'
 import { $, draw, rnConfirm } from '../../theme/index.ts'
 import { money, usDate } from '../figures.ts'
@@ -7,17 +8,39 @@ import { load, runAgreedAct } from '../load.ts'
 import { page } from '../state.ts'
 import { runAct, runSave } from '../writing.ts'
 
-/** A payment that got no answer yet, as it was typed. */
+/** A payment as it is on file. */
+type Payment = Row<'rn_payments'>
+
+/** A payment that got no answer yet, or that the tab keeps (`unsavedPayment`). As long as the same is typed, it is recorded under this id. */
 let unanswered: { id: string; words: string } | null = null
 
+/** What is typed of a payment. */
+const typedPayment = () => ({
+  account_id: typedIn('roaAcct'),
+  method: typedIn('roaMethod'),
+  amount: toCents(numberIn(typedIn('roaAmount')) ?? 0),
+  reference: typedIn('roaRef'),
+})
+
+/** A payment as one text: it tells whether Add is pressed again for the same payment. */
+const wordsOf = (payment: Pick<Payment, 'account_id' | 'method' | 'amount' | 'reference'>) =>
+  JSON.stringify([payment.account_id, payment.method, Number(payment.amount), payment.reference ?? ''])
+
+const storeName = (id: string) => page.ACCTS.get(id) ?? 'the account'
+
+function sayAdded({ account_id, amount, week_ending }: Payment): void {
+  const elsewhere =
+    week_ending !== page.WEEK && ` to the week ending ${usDate(week_ending)}: the week on screen is closed`
+  tell('roaMsg', `Added ${money(amount)} for ${storeName(account_id)}${elsewhere || ''}.`, 'ok')
+}
+
 async function addRoa(): Promise<void> {
-  const [account_id, method, reference] = [typedIn('roaAcct'), typedIn('roaMethod'), typedIn('roaRef')]
-  const amount = toCents(numberIn(typedIn('roaAmount')) ?? 0)
+  const typed = typedPayment()
+  const { account_id, method, amount, reference } = typed
   if (!account_id) return tell('roaMsg', 'Pick an account.')
   if (!(amount > 0)) return tell('roaMsg', 'How much?')
   tell('roaMsg', 'Adding…', 'busy')
-  // What is typed, as one text: it tells whether Add is pressed again for the same payment.
-  const words = JSON.stringify([account_id, method, amount, reference])
+  const words = wordsOf(typed)
   const id = rnUnansweredPayment(account_id) ?? (unanswered?.words === words ? unanswered.id : crypto.randomUUID())
   // Whether Add was pressed again for the same payment.
   const isSameAgain = unanswered?.id === id && unanswered.words === words
@@ -46,25 +69,46 @@ async function addRoa(): Promise<void> {
         : 'No answer, so it may or may not be recorded. Press Add again: it is not recorded twice.',
     )
   unanswered = null
-  const name = page.ACCTS.get(account_id) ?? 'the account'
   // Whether an earlier payment is recorded now, and not the one that was typed.
   const isEarlierPayment = isEarlier && !isSameAgain
   // The boxes are emptied only if they still hold this payment. The next one may be typed already.
   if (!isEarlierPayment && toCents(numberIn(typedIn('roaAmount')) ?? 0) === amount) boxOf('roaAmount').value = ''
   if (!isEarlierPayment && typedIn('roaRef') === reference) boxOf('roaRef').value = ''
   await load(page.WEEK)
-  if (isEarlierPayment)
-    tell(
-      'roaMsg',
-      `An earlier payment went through after all: ${money(data.amount)} for ${name} is recorded. Press Add only for what came on top of it.`,
-    )
-  else if (data.week_ending === page.WEEK) tell('roaMsg', `Added ${money(amount)} for ${name}.`, 'ok')
-  else
-    tell(
-      'roaMsg',
-      `Added ${money(amount)} for ${name} to the week ending ${usDate(data.week_ending)}: the week on screen is closed.`,
-      'ok',
-    )
+  if (!isEarlierPayment) return sayAdded(data)
+  tell(
+    'roaMsg',
+    `An earlier payment went through after all: ${money(data.amount)} for ${storeName(account_id)} is recorded. Press Add only for what came on top of it.`,
+  )
+}
+
+/** The payment that is typed and not added, to be put back by `typePaymentAgain`; null if there is none. */
+export function unsavedPayment() {
+  const amountText = typedIn('roaAmount')
+  if (!amountText) return null
+  const typed = typedPayment()
+  const words = wordsOf(typed)
+  // The payment gets its id now. If it is added after all, and the page goes before it hears of that, the id tells that the money was taken.
+  if (unanswered?.words !== words && !rnUnansweredPayment(typed.account_id))
+    unanswered = { id: crypto.randomUUID(), words }
+  return { typed, amountText, unanswered }
+}
+
+/** Puts back a payment that was typed before the page was loaded again, unless it is recorded by now. */
+export async function typePaymentAgain(before: NonNullable<ReturnType<typeof unsavedPayment>>): Promise<void> {
+  const { typed } = before
+  const { WEEK: week } = page
+  const { data } = before.unanswered
+    ? await client.from('rn_payments').select().eq('id', before.unanswered.id).maybeSingle()
+    : { data: null }
+  if (page.WEEK !== week || typedIn('roaAmount')) return
+  if (data && wordsOf(data) === wordsOf(typed)) return sayAdded(data)
+  unanswered = before.unanswered
+  boxOf('roaAcct').value = typed.account_id
+  boxOf('roaMethod').value = typed.method
+  boxOf('roaAmount').value = before.amountText
+  boxOf('roaRef').value = typed.reference
+  tell('roaMsg', backWords(), 'busy')
 }
 
 async function removePayment(id: string): Promise<void> {
