@@ -73,9 +73,9 @@ const isOurs = (request: Request) => /\/(rest|auth|functions)\/v1\/(?!health)/.t
 async function asked(request: Request): Promise<Asked | null> {
   const answered = await request.response().catch(() => null)
   if (!answered) return null
-  await answered.finished()
-  const { requestStart, responseEnd } = request.timing()
+  // The sizes are known once the whole answer has come, and so is the time.
   const { responseBodySize: bytes } = await request.sizes()
+  const { requestStart, responseEnd } = request.timing()
   const { pathname, search } = new URL(request.url())
   const refused = answered.ok() ? '' : `${answered.status()} to `
   const what = `${refused}${request.method()} ${pathname.replace(/^\/(rest\/v1\/)?/, '')}${decodeURIComponent(search)}`

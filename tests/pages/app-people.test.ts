@@ -737,7 +737,8 @@ test('a login that joins a group is told of with all who will see more; a store 
   const readAgain = page.waitForResponse(/rn_groups_seen/)
   await press(page, 'Create login', '#mUser')
   await soon(() => says(page, 'u_msg')).toBe('That email already has a login.')
-  await (await readAgain).finished()
+  await readAgain
+  await quiet(page)
   expect(await sees(bea)).toEqual(['Birch Auto', 'Cedar Kia'])
 
   // A store joins the group while the dialog names the group's other stores.

@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { aRound, type Store } from './held.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, holding, losing, refusing, type Way } from './line.ts'
 
 const { site, open } = frame()
@@ -407,7 +407,8 @@ test('a call on its way to the screen is not shown under the name of the store t
   await page.locator('#v-history.on').waitFor()
   const answered = page.waitForResponse(/rn_account_pricing/)
   reads.open()
-  await (await answered).finished()
+  await answered
+  await quiet(page)
   await page.clock.runFor(3000)
   expect(await words('.view.on h1')).toBe('Birch Auto — past visits')
   await site.line.cut()

@@ -282,7 +282,8 @@ export async function wholeDay(): Promise<string> {
 
 /**
  * Waits until no more of a page's requests are unanswered than a test holds back. The page's own time limits are made for poor connections: on a slow
- * machine they would run out if time went on before that.
+ * machine they would run out if time went on before that. Playwright's `finished()` is no way to wait for one answer: Chromium counts some requests as
+ * canceled although the page has read the whole answer, and `finished()` then waits forever.
  */
 export async function quiet(page: Page, heldUp = () => 0): Promise<void> {
   const asked = underway.get(page)

@@ -510,8 +510,8 @@ describe('reads', () => {
     for (const seconds of [6, 5]) {
       const told = page.waitForResponse(/health/)
       await page.clock.runFor(seconds * 1000)
-      await (await told).finished()
-      await copied(page)
+      await told
+      await quiet(page, () => waiting.length)
     }
     site.line.by()
     for (const go of waiting) go()

@@ -334,7 +334,8 @@ test('the sheet waits for the newest reading of the ledger, whoever has asked fo
   gates[0]!.open()
   await settles(() => asked).toBe(2)
   // A sheet that didn't wait for the newer reading would be drawn by now.
-  await (await older).finished()
+  await older
+  await quiet(page, () => 1)
   await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
   gates[1]!.open()
   await page.locator('#rnConfNo').click()

@@ -1929,7 +1929,8 @@ test('a part that only another store has a price for has none here, though that 
   await asked.opened
   const answered = page.waitForResponse(/rn_current_prices/)
   first.open()
-  await (await answered).finished()
+  await answered
+  await quiet(page, () => 1)
   second.open()
   await summary()
   await page.locator('#sumInvoice').click()
