@@ -167,6 +167,8 @@ function send(request: IncomingMessage, response: ServerResponse, { status, head
       'content-range, content-location, content-profile, date, location, preference-applied',
     'access-control-max-age': '86400',
     vary: 'origin, access-control-request-headers, accept-encoding',
+    // Without this, browsers would keep answers on the disk after somebody has signed out, bank accounts among them.
+    'cache-control': 'no-store',
     ...headers,
     ...(body === undefined ? {} : { 'content-length': String(Buffer.byteLength(body)) }),
   })

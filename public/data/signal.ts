@@ -207,8 +207,8 @@ const PROBE: RequestInit = { cache: 'no-store', credentials: 'omit' }
 
 /**
  * Whether the page was opened by Back or Forward, or with a tab that the browser has opened again. Browsers then answer requests from their own cache,
- * and the page would take old answers for new ones. For other pages the cache stays on: without it, a browser asks for permission before each request
- * to another address.
+ * and the page would take old answers for new ones. Our own backend keeps its answers out of that cache, but the hosted service doesn't. For other
+ * pages the cache stays on: without it, a browser asks for permission before each request to another address.
  */
 const isOpenedAgain =
   (performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming | undefined)?.type === 'back_forward'

@@ -525,6 +525,13 @@ test('long answers travel packed, to whoever can unpack them', async () => {
   expect(packed.length).toBeLessThan(plain.length / 4)
 })
 
+test('no browser keeps an answer on the disk, where the next person could find it', async () => {
+  for (const path of ['rest/v1/crates', 'auth/v1/user', 'functions/v1/admin-users']) {
+    const answer = await fetch(`${backend.url}/${path}`, { headers: { authorization: `Bearer ${ann.token}` } })
+    expect(answer.headers.get('cache-control'), path).toBe('no-store')
+  }
+})
+
 test('what changes in the schema is served at once', async () => {
   const { client } = ann
   await backend.sql('create table shelves (id int primary key)')

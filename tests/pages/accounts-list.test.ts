@@ -128,6 +128,12 @@ describe('the list', () => {
 
   test('shows after Back what has changed meanwhile, and not the answers that the browser has kept', async () => {
     await store('Acme Motors')
+    // Our backend forbids browsers to keep its answers. The hosted service doesn't.
+    site.line.by(async (_, pass) => {
+      const reply = await pass()
+      delete reply.headers['cache-control']
+      return reply
+    })
     // With a clock of the test's own, a page can't know that it was opened by Back.
     const page = await open(admin, '', { now: undefined })
     await settles(() => names(page)).toEqual(['Acme Motors'])
