@@ -141,6 +141,7 @@ export {
 export {
   rnRecordPayment,
   rnRoaDialog,
+  rnNotePayment,
   rnUnansweredPayment,
   type PaymentOptions,
   type PaymentResult,

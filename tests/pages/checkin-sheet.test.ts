@@ -278,7 +278,7 @@ test('a typed payment comes back when an iPad has dropped the page, and is never
   // The page ends in the background: once before it hears that the payment is recorded, once just after that, before the tab has noted it.
   for (const [amount, store, isHeard] of [
     ['30', 'Alder Ford', false],
-    ['40', 'Birch Auto', true],
+    ['40', 'Alder Ford', true],
   ] as const) {
     await type(amount, store)
     const [recorded, heard] = [gate(), gate()]

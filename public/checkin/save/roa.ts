@@ -1,7 +1,14 @@
 // Money that stores paid on account, for no particular document. It is added to the week that is shown, and can be removed again.
 import type { Row } from '../../data/index.ts'
 import { backWords, boxOf, client, numberIn, tell, typedIn } from '../../page/index.ts'
-import { payOptions, rnRecordPayment, rnToday, rnUnansweredPayment, toCents } from '../../session/index.ts'
+import {
+  payOptions,
+  rnNotePayment,
+  rnRecordPayment,
+  rnToday,
+  rnUnansweredPayment,
+  toCents,
+} from '../../session/index.ts'
 import { $, draw, rnConfirm } from '../../theme/index.ts'
 import { money, usDate } from '../figures.ts'
 import { load, runAgreedAct } from '../load.ts'
@@ -102,7 +109,10 @@ export async function typePaymentAgain(before: NonNullable<ReturnType<typeof uns
     ? await client.from('rn_payments').select().eq('id', before.unanswered.id).maybeSingle()
     : { data: null }
   if (page.WEEK !== week || typedIn('roaAmount')) return
-  if (data && wordsOf(data) === wordsOf(typed)) return sayAdded(data)
+  if (data && wordsOf(data) === wordsOf(typed)) {
+    rnNotePayment(data)
+    return sayAdded(data)
+  }
   unanswered = before.unanswered
   boxOf('roaAcct').value = typed.account_id
   boxOf('roaMethod').value = typed.method

@@ -44,6 +44,11 @@ const unansweredKey = (accountId: string) => `rn.unanswered.payment.${accountId}
  */
 export const rnUnansweredPayment = (accountId: string): string | null => device.read(unansweredKey(accountId))
 
+/** Notes that a payment is on file. The store's next one gets an id of its own. */
+export function rnNotePayment({ id, account_id }: Pick<Payment, 'id' | 'account_id'>): void {
+  if (rnUnansweredPayment(account_id) === id) device.remove(unansweredKey(account_id))
+}
+
 /** Puts a payment on file. If its id is there already, an earlier try went through, and the answer is what that try has recorded. */
 export async function rnRecordPayment(client: Client, payment: Insert<'rn_payments'> & { id: string }) {
   device.write(unansweredKey(payment.account_id), payment.id)
@@ -52,7 +57,7 @@ export async function rnRecordPayment(client: Client, payment: Insert<'rn_paymen
   const answer = isEarlier
     ? await client.from('rn_payments').select().eq('id', payment.id).abortSignal(timeLimit()).single()
     : written
-  if (answer.data) device.remove(unansweredKey(payment.account_id))
+  if (answer.data) rnNotePayment(answer.data)
   return { ...answer, isEarlier }
 }
 
@@ -99,7 +104,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
 
   /** Notes that the payment is on file. The next one gets an id of its own. */
   function noteRecorded(payment: Payment): void {
-    device.remove(unansweredKey(accountId))
+    rnNotePayment(payment)
     id = crypto.randomUUID()
     const { amount, method, reference, notes, week_ending } = payment
     dialog.result = {
