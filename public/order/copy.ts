@@ -9,8 +9,10 @@ import { page } from './state.ts'
 async function copy(): Promise<void> {
   const lines = page.LINES.filter(line => ordered(line) > 0)
   try {
-    await toClipboard(Promise.resolve(orderRows(lines)))
-    tell('orderMsg', `Copied ${counted(lines.length, 'line')}.`, 'ok')
+    const way = await toClipboard(Promise.resolve(orderRows(lines)))
+    // Pasted as plain text, a part number such as 0120 would lose its zero, and another part would be ordered.
+    const warning = way === 'plain' && lines.length ? ' as plain text — format Part as text before pasting' : ''
+    tell('orderMsg', `Copied ${counted(lines.length, 'line')}${warning}.`, 'ok')
   } catch (error) {
     tell('orderMsg', `Could not copy: ${(error as Error).message}`)
   }

@@ -154,6 +154,10 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   // The copied table marks part numbers as text. Otherwise a spreadsheet would drop their leading zeros, and another part would be ordered.
   const table = () => navigator.clipboard.read().then(async ([item]) => (await item!.getType('text/html')).text())
   expect(await page.evaluate(table)).toMatch(/mso-number-format:'\\@'">P<\/td>.*<td>30<\/td>/)
+  // Safari doesn't copy such marks.
+  await page.evaluate(() => Object.defineProperty(navigator, 'vendor', { value: 'Apple Computer, Inc.' }))
+  await page.locator('#orderCopy').click()
+  await says('Copied 1 line as plain text — format Part as text before pasting.')
   await page.locator('#oq').fill('part p')
 
   await box('P').fill('0')
