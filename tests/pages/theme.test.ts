@@ -186,6 +186,19 @@ describe('an arriving page', () => {
   })
 })
 
+test('from an iPad, the headings that each printed row brings along are covered in wide tables, too', async () => {
+  const table = `<table style="width: 1000px"><thead><tr><th>Part<th>Total<tbody>${'<tr><td>A<td>1'.repeat(2)}</table>`
+  const page = await open({ trial: `<div style="width: 500px">${table}</div>` })
+  await page.addInitScript(() => Object.defineProperty(navigator, 'vendor', { value: 'Apple Computer, Inc.' }))
+  await page.goto('trial.html')
+  await page.evaluate(() => dispatchEvent(new Event('beforeprint')))
+  await page.emulateMedia({ media: 'print' })
+  // The white ground of each row covers the headings of the next one.
+  const rows = page.locator('.rnHeads > div')
+  const rights = (all: Element[]) => all.map(one => one.getBoundingClientRect().right)
+  expect(await rows.evaluateAll(rights)).toEqual(await rows.locator('table').evaluateAll(rights))
+})
+
 describe('the load bar', () => {
   const bar = (page: Page) =>
     page.evaluate(() => {
