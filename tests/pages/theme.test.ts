@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
-import { stopTime } from './kit.ts'
+import { sheetsOf, stopTime } from './kit.ts'
 import { has, trial, use, type Trial } from './trial.ts'
 
 const open = trial()
@@ -197,6 +197,15 @@ test('from an iPad, the headings that each printed row brings along are covered 
   const rows = page.locator('.rnHeads > div')
   const rights = (all: Element[]) => all.map(one => one.getBoundingClientRect().right)
   expect(await rows.evaluateAll(rights)).toEqual(await rows.locator('table').evaluateAll(rights))
+})
+
+test('no heading is printed alone at the foot of a sheet, also by a browser that knows no `break-after: avoid`', async () => {
+  const page = await open({
+    trial:
+      '<style>h2 { break-after: auto !important }</style><p style="height: 9.5in">Before<h2>Sales</h2><p style="height: 2in; break-inside: avoid">By week',
+  })
+  await page.goto('trial.html')
+  expect(await sheetsOf(page, 'h2', 'h2 + p')).toEqual({ sheets: 2, on: [[2], [2]] })
 })
 
 describe('the load bar', () => {
