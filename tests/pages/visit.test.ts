@@ -425,6 +425,23 @@ test('the older of two open calls can be chosen, and after a reload the focus is
   expect(await box('109', 'count').inputValue()).toBe('2')
 })
 
+test('of several open calls of one day, each says when it was saved', async () => {
+  for (const [hour, counted] of [
+    [13, 1],
+    [14, 5],
+    [15, 7],
+  ] as const) {
+    const at = `2026-10-13T${hour}:00:00Z`
+    await called('2026-10-13', { 109: [counted, 0] }, { created_at: at, updated_at: at })
+  }
+  page = await open(`visit.html?a=${store.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await page.getByRole('button', { name: 'Open the visit of 2026-10-13, saved 10/13, 8:00 AM' }).click()
+  await settles(() => box('109', 'count').inputValue()).toBe('5')
+  await box('109', 'count').fill('6')
+  await page.reload()
+  await settles(() => words('#askBody')).toContain('You will find it on the visit of 2026-10-13, saved 10/13, 8:00 AM.')
+})
+
 test('whoever saves a call that was discarded meanwhile is told that it is back, without its paper', async () => {
   const { id } = await called('2026-10-13', { 109: [1, 2] })
   const paper = await aDocument(site.backend, store, { visit_id: id, status: 'issued' })

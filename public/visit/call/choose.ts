@@ -4,7 +4,7 @@ import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { counted, html, rnBarFinish, rnConfirm } from '../../theme/index.ts'
 import { draftOf, isDraftOf } from '../draft.ts'
-import { shortDate } from '../figures.ts'
+import { clockOf, shortDate } from '../figures.ts'
 import { replaceableOn } from '../held/jobs.ts'
 import { loadList } from '../list/load.ts'
 import type { Account } from '../state.ts'
@@ -16,6 +16,12 @@ async function lineCountOf({ visit, held }: OpenCall): Promise<number | null> {
   if (held) return held.payload.rows.length
   return (await client.from('rn_visit_lines').select('id', { count: 'exact', head: true }).eq('visit_id', visit.id))
     .count
+}
+
+/** What tells an open call from the store's others: its day and, if another one has the same day, when it was last saved. */
+function nameOf({ visit_date, updated_at }: OpenCall['visit'], calls: OpenCall[]): string {
+  const sameDay = calls.filter(({ visit }) => visit.visit_date === visit_date)
+  return visit_date + (sameDay.length > 1 ? `, saved ${clockOf(updated_at)}` : '')
 }
 
 /**
@@ -38,7 +44,7 @@ async function askWhichOpen(
     `${account.name} has ${counted(calls.length, 'visit')} saved`,
     html`<ul>${calls.map(
       ({ visit }, i) =>
-        html`<li>${visit.visit_date}${
+        html`<li>${nameOf(visit, calls)}${
           visit.week_ending && visit.week_ending !== visit.visit_date && ` → week ending ${visit.week_ending}`
         }${lineCounts[i] !== null && ` — ${counted(lineCounts[i]!, 'line')}`}</li>`,
     )}</ul>
@@ -52,7 +58,7 @@ async function askWhichOpen(
     [
       ...calls.map(({ visit }, i) => ({
         answer: visit.id,
-        words: i ? `Open the visit of ${visit.visit_date}` : 'Open the most recent',
+        words: i ? `Open the visit of ${nameOf(visit, calls)}` : 'Open the most recent',
       })),
       ...(canMerge ? [{ answer: 'merge', words: `Merge the ${calls.length} into one` }] : []),
       { answer: 'new', words: 'Start a new visit alongside' },
@@ -163,13 +169,11 @@ export async function choose(
     const call = isDraftForNew ? null : savedCall
     return { call, draft: draftFor(call), copiedAt, merged: null, isLive }
   }
-  // Whether another open call has the same day as the latest one.
-  const isSameDay = calls[0]?.visit.visit_date === calls[1]?.visit.visit_date
   // On which call the unsaved work is, in words; null if there is none.
   const draftPlace = isDraftForNew
     ? 'the new visit'
     : draftCall
-      ? `the ${isSameDay && draftCall === calls[0] ? 'most recent visit' : 'visit'} of ${draftCall.visit.visit_date}`
+      ? `the visit of ${nameOf(draftCall.visit, calls)}`
       : null
   // What the rep is told about the unsaved work; null if there is none.
   const typed =
