@@ -77,6 +77,15 @@ test('a double press on Hide takes one store out of the pool, not the next one, 
   expect(await page.locator('.acct').count()).toBe(2)
 })
 
+test('the card of a planned store hides what lies under it while it is carried', async () => {
+  await planned(await aStore(site.backend, here.territory, { name: 'Alpha' }), '2026-09-30')
+  const page = await calendar()
+  await take(page, inPool(page, 'Alpha'))
+  await page.mouse.move(...(await pointIn(callOn(page, '09-30'))), { steps: 4 })
+  const back = await page.locator('.afloat').evaluate(card => getComputedStyle(card).backgroundColor)
+  expect(back).toMatch(/^rgb\(/)
+})
+
 test('who hides a store by key goes on at the next one that the filter shows', async () => {
   for (const name of ['Alpha', 'Beta', 'Alpine', 'Altona']) await aStore(site.backend, here.territory, { name })
   const page = await calendar()
