@@ -219,6 +219,29 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   await settles(() => words(page, '#hProduct .prices tbody')).toBe('2026 16 $50.00 $800 — 2025 16 — $1,200 —')
 })
 
+test('a card that fills the screen closes at Done, also after somebody has gone on with a price in it', async () => {
+  const monthly = Array.from({ length: 12 }, () => 100)
+  const product = { ...dealer, product_code: 'K7', monthly, total: 1200, price: 50, units: 24 }
+  await aRow(site.backend, 'rn_history_products', { ...product, year: 2026 })
+  await aRow(site.backend, 'rn_history_months', { ...dealer, year: 2026, month: 8, cost: 100 })
+  const page = await open(address, { who: admin, ...today, ...tablet })
+  const card = page.locator('#hProds.rnScreen')
+  // The card is folded, and then opened again. By keys, because a second tap would count as a double one.
+  for (let i = 0; i < 2; i++) await page.locator('#hProds h2').press('Enter')
+  await card.locator('[data-price]').tap()
+  const note = page.getByLabel('Note')
+  await note.fill('x')
+  const done = page.getByRole('button', { name: '‹ Done' })
+  for (const leave of [() => done.tap(), () => page.goBack()]) {
+    await leave()
+    await page.getByRole('button', { name: 'Keep editing' }).tap()
+    expect(await note.inputValue()).toBe('x')
+  }
+  await page.getByRole('button', { name: 'Cancel' }).tap()
+  await done.tap()
+  await card.waitFor({ state: 'detached' })
+})
+
 test('a rep who sees one territory is told who can open the others, unless they are open', async () => {
   const { distributor_id, territory_id } = dealer
   await aRow(site.backend, 'rn_history_months', { ...dealer, year: 2026, month: 3, visits: 1, cost: 500 })

@@ -245,12 +245,13 @@ function keepStrip(): void {
 export function wirePrices(): void {
   keepStrip()
   guardUnsavedWork({ isDirty: isPriceTyped, ask: mayLeavePrice })
-  // Back closes the boxes before it changes the report.
+  // Back closes the boxes before it changes the report, unless a card fills the screen: that closes first.
   rnBackLayer(
-    () => isPriceTyped() && !isCovered(),
+    () => isPriceTyped() && !isCovered() && !document.body.matches('.rnScreenOn'),
     () => void mayLeavePrice(),
     false,
   )
+  window.rnScreenGuard = async card => !card.contains(openedStrip?.tableRow ?? null) || mayLeavePrice()
   // A press on a price is handled here first. Otherwise its row would get the press, and lead to the product.
   document.addEventListener(
     'click',
