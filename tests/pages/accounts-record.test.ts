@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, translate } from './frame.ts'
-import { quiet, settles, tablet } from './kit.ts'
+import { pressAsInSafari, quiet, settles, tablet } from './kit.ts'
 import { gate, late, losing, refusing, writes } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -306,12 +306,13 @@ describe('a save', () => {
     async ({ card, list, add: button, box }) => {
       await add('rn_account_employees', { kind: 'advisor', name: 'Edna', sort: 0 })
       await add('rn_account_products', { part_no: '115', sort: 0 })
-      for (const device of [{}, tablet]) {
+      for (const [device, isSafari] of [[{}], [tablet], [tablet, true]] as const) {
         site.line.by(refusing('rn_account_settings'))
         const page = await open(admin, undefined, device)
         await unfold(page, card)
         const boxes = page.locator(`${list} ${box}`)
         await boxes.first().click()
+        if (isSafari) await pressAsInSafari(page)
         site.line.by()
         await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
         await settles(() => said(page)).toBe('')

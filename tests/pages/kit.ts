@@ -193,6 +193,19 @@ export function watch(page: Page): void {
   underway.set(page, asked)
 }
 
+/** From now on, a press on a button gives the focus to what is around it, if that can take it, as in Safari. */
+export const pressAsInSafari = (page: Page) =>
+  page.evaluate(() =>
+    addEventListener('mousedown', event => {
+      const button = (event.target as Element).closest('button')
+      if (!button) return
+      event.preventDefault()
+      const around = button.parentElement!.closest<HTMLElement>('[tabindex]')
+      if (around) around.focus({ preventScroll: true })
+      else (document.activeElement as HTMLElement).blur()
+    }),
+  )
+
 /** Runs something in a bare page. The function travels as text: it knows its arguments and nothing else. */
 export const inPage = <R, A>(page: Page, act: (tools: Tools, given: A) => R, given?: A): Promise<Awaited<R>> =>
   page.evaluate(`(${act.toString()})(window.tools, ${JSON.stringify(given)})`)

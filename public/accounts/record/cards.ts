@@ -137,16 +137,16 @@ export function refill(card: RecordCard, account: Account): void {
   waiting.add(card)
   const host = $(card.at!)
   const onLeft = ({ target, relatedTarget }: FocusEvent) =>
-    queueMicrotask(() => {
-      // Adding a line redraws the card, which removes the pressed button and so takes its focus. If the card were filled now, the line would be lost.
-      if (!(target as Element).isConnected) return
-      // A dialog that opens over the card takes the focus, too, and gives it back.
-      if (host.contains(relatedTarget as Node | null) || isCovered()) return
-      host.removeEventListener('focusout', onLeft)
-      waiting.delete(card)
+    queueMicrotask(() =>
       afterPress(host, () => {
+        // Adding a line redraws the card, which removes the box or button that had the focus. If the card were filled now, the line would be lost.
+        if (!(target as Element).isConnected) return
+        // A dialog that opens over the card takes the focus, too, and gives it back.
+        if (host.contains(relatedTarget as Node | null) || isCovered()) return
+        host.removeEventListener('focusout', onLeft)
+        waiting.delete(card)
         if (page.CURRENT) refill(card, page.CURRENT)
-      })
-    })
+      }),
+    )
   host.addEventListener('focusout', onLeft)
 }
