@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { pressAsInSafari, settles, tablet } from './kit.ts'
 import { gate, holding, losing, refusing, writes } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -274,6 +274,7 @@ test('a week that could not be read takes no counts, and shows when it can be', 
   )
 
   // A retired person stays on the grid with this week's counts.
+  await pressAsInSafari(page)
   await page.locator('#cardSpiff [data-act=retire]').click()
   await page.locator('#removeOk').click()
   await page.locator('#cardSpiff tr.retired [data-act=back]').waitFor()

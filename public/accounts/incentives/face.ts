@@ -119,16 +119,17 @@ function cardBody(): Markup {
 
 /** Redraws the card's body, but keeps the box in use, what is selected in it, and how far each grid is scrolled. */
 function drawInPlace(host: HTMLElement): void {
-  const focusedBox = document.activeElement as HTMLInputElement | null
-  // Finds the box in use again after the redraw; blank if somebody is elsewhere on the page.
-  const key = host.contains(focusedBox) ? (focusedBox!.dataset.key ?? focusedBox!.id) : ''
+  const focused = document.activeElement as HTMLElement | null
+  // Finds the element with the focus again after the redraw; blank if somebody is elsewhere on the page.
+  const key = host.contains(focused) ? (focused!.dataset.key ?? focused!.id) : ''
   const boxSelector = `[data-key="${key}"], [id="${key}"]`
   const scrollPlaces = [...host.querySelectorAll('.grid')].map(({ id, scrollLeft, scrollTop }) => ({
     id,
     scrollLeft,
     scrollTop,
   }))
-  const isBoxKept = !!key && drawAround(host, cardBody(), boxSelector)
+  // A press beside the boxes gives the focus to the whole grid, in Safari also a press on a button in it. The grid itself is drawn anew.
+  const isBoxKept = !!key && !focused!.matches('.grid') && drawAround(host, cardBody(), boxSelector)
   if (!isBoxKept) draw(host, cardBody())
   prepareGrids(host)
   for (const { id, ...place } of scrollPlaces) Object.assign(document.getElementById(id) ?? {}, place)
