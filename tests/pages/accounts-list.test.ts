@@ -86,6 +86,10 @@ describe('the list', () => {
 
     await page.getByText('1 call overdue').click()
     expect(await names(page)).toEqual(['Birch Auto'])
+    // On an upright tablet, the name has its row to itself and the button.
+    await page.setViewportSize({ width: 890, height: 1180 })
+    const [add, needs] = [await page.locator('#newAccount').boundingBox(), await page.locator('#needs').boundingBox()]
+    expect(needs!.y).toBeGreaterThanOrEqual(add!.y + add!.height)
 
     await page.evaluate(id => localStorage.setItem(`rn.draft.${id}`, '{}'), cedar.id)
     await page.reload()
