@@ -14,11 +14,13 @@ import { fingerprintFile, sourcesFingerprint } from './backend/sources.ts'
 const pub = join(import.meta.dirname, 'public')
 const scripts = readdirSync(pub).filter(name => existsSync(join(pub, name, 'index.ts')))
 
-/** What several scripts share, by the name that it is served under. */
+/**
+ * Libraries, by the name that each is served under. Its file also gets whatever the library imports. So none of our own code belongs here: the theme
+ * would end up in the same file, and the first frame of each page would wait for all of that.
+ */
 const shared: Record<string, RegExp> = {
   supabase: /node_modules[\\/]@supabase[\\/]/,
   xlsx: /node_modules[\\/]@e965[\\/]xlsx[\\/]/,
-  runsheet: /workbook-reader[\\/]runsheet[\\/]/,
 }
 
 /** Served as it comes: a script of its own can be asked for again after a load that failed. */

@@ -49,6 +49,14 @@ describe('the first frame of a page', () => {
       who: '<b>sam@marsh.example</b>Fieldhand',
     })
   })
+
+  test('waits for no script but the theme', async () => {
+    const page = await open({ trial: '' })
+    // Other scripts are never answered.
+    await page.context().route(/\/(?!theme|settings)[\w-]+\.js$/, () => {})
+    await page.goto('trial.html', { waitUntil: 'commit' })
+    await page.waitForFunction(() => performance.getEntriesByName('first-paint').length)
+  })
 })
 
 test('a browser that does not wait for the theme wears the look at once', async () => {
