@@ -28,6 +28,8 @@ export function wireWheel(body: HTMLElement): void {
       if (isSwipe) return scrollBy(0, event.deltaY)
       box.value = tidy(Math.max(0, (numberIn(box.value) ?? 0) - Math.sign(event.deltaY)))
       box.dispatchEvent(new Event('input', { bubbles: true }))
+      // A new value puts the caret behind it: 20 typed over 23 would make 2320.
+      box.select()
     },
     { passive: false },
   )

@@ -655,9 +655,10 @@ test('lines are added, found, and walked by keys and wheel', async () => {
     await page.mouse.wheel(0, 100)
     await settles(() => box.inputValue()).toBe(value)
   }
+  // What is typed then replaces the figure.
+  await page.keyboard.type('24')
   // Zooming the page and swiping on a trackpad send wheel events, too. Neither changes the figure.
   await page.setViewportSize({ width: 1280, height: 400 })
-  await box.fill('24')
   await box.hover()
   await page.keyboard.down('Control')
   await page.mouse.wheel(0, -100)
