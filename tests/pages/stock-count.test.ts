@@ -686,6 +686,16 @@ test('lines are added, found, and walked by keys and wheel', async () => {
   ])
 })
 
+test('what is typed after a press on an arrow replaces the figure beside it', async () => {
+  await startCount()
+  const box = row('B').locator('input')
+  const { width, height } = (await box.boundingBox())!
+  await box.click({ position: { x: width - 18, y: height / 2 - 5 } })
+  expect(await box.inputValue()).toBe('1')
+  await page.keyboard.type('20')
+  expect(await box.inputValue()).toBe('20')
+})
+
 test('the warehouse manager’s first sheet lists the parts of every shelf', async () => {
   const { distributor_id } = territory
   const warehouse = await aWarehouse(site.backend, distributor_id as string)
