@@ -67,6 +67,12 @@ describe.skipIf(!readyWebKit())('in WebKit', () => {
   test('a page opens where the device has no copy of it', async () => {
     const title = () => settles(() => tablet.run(() => document.title))
     await tablet.open(`${site.url}install.html`)
+    // A page that gets narrower, as on a tablet that is turned, still shows its steps whole.
+    const cutOff = (width: string) => {
+      document.body.style.width = width
+      return [...document.querySelectorAll('li')].filter(step => step.scrollHeight > step.offsetHeight).length
+    }
+    for (const width of ['800px', '500px']) expect(await tablet.run(cutOff, width)).toBe(0)
     await settles(() => tablet.run(() => !!navigator.serviceWorker.controller)).toBe(true)
     await tablet.open(`${site.url}help.html`)
     await tablet.run(async () => {
