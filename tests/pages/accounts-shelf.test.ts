@@ -472,6 +472,24 @@ test('lines come back as they were typed when an iPad has dropped the page, and 
   expect(before.map(([part_no, id]) => ids.get(part_no as string) === id)).toEqual([true, false, true, true])
 })
 
+test('a line without a description that somebody else takes off while the page is away stays off, and a changed one stays without', async () => {
+  for (const [sort, part_no] of ['A', 'B', 'C'].entries()) await aLine(part_no, { sort }, 10)
+  const { distributor_id } = territory
+  await site.backend.sql(`update rn_products set description = 'Oil' where distributor_id = $1`, [distributor_id])
+  const page = await open(admin)
+  await box(page, 'par', 0).fill('7')
+  await site.backend.sql(`delete from rn_account_products where part_no = 'B' and account_id = $1`, [store.id])
+  await site.backend.sql(`update rn_account_products set part_no = 'X' where part_no = 'C' and account_id = $1`, [
+    store.id,
+  ])
+  await comesBack(page)
+  expect(await save(page)).toBe('Saved.')
+  expect(await stored('part_no, par::int, service_label')).toEqual([
+    ['A', 7, null],
+    ['X', null, null],
+  ])
+})
+
 test('a line is added or taken off, and the others keep the order that somebody else has given them', async () => {
   for (const [sort, part_no] of ['A', 'B', 'C', 'D'].entries()) await aLine(part_no, { sort })
   const page = await open(admin)

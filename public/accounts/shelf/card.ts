@@ -4,7 +4,7 @@ import { clipFarRows, client, wireGridKeys } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, assign, draw, html, rnSay } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
-import { refill, type RecordCard } from '../record/cards.ts'
+import { refill, savedState, type RecordCard } from '../record/cards.ts'
 import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
@@ -266,9 +266,9 @@ export function wireShelf(): void {
   whenChanged(['catalogue'], () => {
     if (!page.CURRENT || shelf.of !== page.CURRENT.id) return
     fillCosts(page.CURRENT)
-    // Only a line whose part number was changed gets the catalogue's description. One that was saved without a description stays without.
-    const stored = new Map(page.SHELVES.get(shelf.of)?.map(row => [row.id, row.part_no]))
-    for (const line of shelf.SHELF) if (line.part_no !== stored.get(line.id ?? '')) fillDescription(line)
+    // Only a line whose part number was changed here gets the catalogue's description. One that was saved without a description stays without.
+    const saved = new Map((savedState(shelfCard) as LineToSave[] | undefined)?.map(line => [line.id, line.part_no]))
+    for (const line of shelf.SHELF) if (line.part_no.trim() !== saved.get(line.id ?? '')) fillDescription(line)
     redrawShelfRows(shelf.SHELF.keys())
     repriceAll()
     return refreshCosts(page.CURRENT)
