@@ -306,6 +306,16 @@ test('a typed payment comes back when an iPad has dropped the page, and is never
     expect(await page.locator('#roaAmount').inputValue()).toBe('')
   }
   await settles(() => words('#roaTotal')).toBe('$95.00')
+
+  // An earlier payment of this store had no answer, and the device remembers that.
+  await page.evaluate(
+    id => localStorage.setItem(`rn.unanswered.payment.${id}`, crypto.randomUUID()),
+    alder.id as string,
+  )
+  await type('50', 'Alder Ford')
+  await drop(page)
+  await says('roaMsg').toMatch(/^What you typed here before is back/)
+  expect((await typed()).slice(0, 3)).toEqual([alder.id, 'check', '50'])
 })
 
 test('what could not be read is not written over, and a sheet that is short is not turned in', async () => {

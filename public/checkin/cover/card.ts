@@ -155,9 +155,10 @@ function drawCover(): void {
   draw($('carried'), html`${carriedHtml()}`)
   // Expenses that a later sheet has claimed are locked. To change them, that sheet has to be reopened.
   $('expenses').inert = isClaimed
+  // `fillIn` may choose the store of a payment that was typed before, so the list of stores is filled first.
+  drawAccounts()
   fillIn()
   drawPayments(DATA)
-  drawAccounts()
   draw($('coverSales'), salesHtml(DATA))
 }
 
