@@ -318,6 +318,26 @@ test('a typed payment comes back when an iPad has dropped the page, and is never
   expect((await typed()).slice(0, 3)).toEqual([alder.id, 'check', '50'])
 })
 
+test('a typed payment comes back, too, when the page is dropped once more before it is there', async () => {
+  page = await enter()
+  await page.locator('#roaAcct').selectOption('Alder Ford')
+  await page.locator('#roaAmount').fill('25')
+  const [asked, held] = [gate(), gate()]
+  site.line.by(async (call, pass) => {
+    if (/rn_payments\?.*&id=eq/.test(call.path)) {
+      asked.open()
+      await held.opened
+    }
+    return pass()
+  })
+  await drop(page)
+  await asked.opened
+  await drop(page)
+  held.open()
+  await says('roaMsg').toMatch(/^What you typed here before is back/)
+  expect(await page.locator('#roaAmount').inputValue()).toBe('25')
+})
+
 test('what could not be read is not written over, and a sheet that is short is not turned in', async () => {
   await payouts()
   const { id } = await aRow(site.backend, 'rn_week_checkins', {

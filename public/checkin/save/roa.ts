@@ -18,8 +18,11 @@ import { runAct, runSave } from '../writing.ts'
 /** A payment as it is on file. */
 type Payment = Row<'rn_payments'>
 
+/** A payment that was sent, or may have been. `words`: what it says (`wordsOf`). */
+type Sent = { id: string; words: string } | null
+
 /** A payment that got no answer yet, or that the tab keeps (`unsavedPayment`). As long as the same is typed, it is recorded under this id. */
-let unanswered: { id: string; words: string } | null = null
+let unanswered: Sent = null
 
 /** What is typed of a payment. */
 const typedPayment = () => ({
@@ -89,10 +92,21 @@ async function addRoa(): Promise<void> {
   )
 }
 
+/** A payment that was typed and not added. */
+interface UnsavedPayment {
+  typed: ReturnType<typeof typedPayment>
+  /** The text in the box for the amount. */
+  amountText: string
+  unanswered: Sent
+}
+
+/** The payment that `typePaymentAgain` is about to put back. */
+let comingBack: UnsavedPayment | null = null
+
 /** The payment that is typed and not added, to be put back by `typePaymentAgain`; null if there is none. */
-export function unsavedPayment() {
+export function unsavedPayment(): UnsavedPayment | null {
   const amountText = typedIn('roaAmount')
-  if (!amountText) return null
+  if (!amountText) return comingBack
   const typed = typedPayment()
   const words = wordsOf(typed)
   // The payment gets its id now. If it is added after all, and the page goes before it hears of that, the id tells that the money was taken.
@@ -102,12 +116,14 @@ export function unsavedPayment() {
 }
 
 /** Puts back a payment that was typed before the page was loaded again, unless it is recorded by now. */
-export async function typePaymentAgain(before: NonNullable<ReturnType<typeof unsavedPayment>>): Promise<void> {
+export async function typePaymentAgain(before: UnsavedPayment): Promise<void> {
   const { typed } = before
   const { WEEK: week } = page
+  comingBack = before
   const { data } = before.unanswered
     ? await client.from('rn_payments').select().eq('id', before.unanswered.id).maybeSingle()
     : { data: null }
+  comingBack = null
   if (page.WEEK !== week || typedIn('roaAmount')) return
   if (data && wordsOf(data) === wordsOf(typed)) {
     rnNotePayment(data)
