@@ -10,7 +10,7 @@ import {
 } from '../data/index.ts'
 import { $ } from '../theme/index.ts'
 import { client } from './client.ts'
-import { withButtonOff } from './controls.ts'
+import { numberIn, withButtonOff } from './controls.ts'
 import { refusal } from './write-outcome.ts'
 
 /** A checkbox holds true or false, every other control text. */
@@ -182,6 +182,10 @@ export const unsavedBoxes = (form: string, names: string[]): UnsavedBox[] =>
     now: valueOf(control(form, name)),
   }))
 
+/** What a save makes of a control's value: “12.50” is the number 12.5, and blanks around a text are left out. */
+const savedAs = ({ type }: HTMLInputElement, value: Value) =>
+  typeof value === 'boolean' ? value : type === 'number' ? numberIn(value) : value.trim()
+
 /**
  * Puts back what was typed in a form before its page was loaded again. The form has to be filled with what is on file. If that has changed since, the
  * next save says so, as if the page had never been away. Answers the labels of controls that are locked now: these stay as they are.
@@ -191,7 +195,9 @@ export function typeAgain(form: string, boxes: UnsavedBox[]): string[] {
     form,
     boxes.map(({ name }) => name),
   )
-  const missing = boxes.filter(({ name, now }) => !typedSince.includes(name) && valueOf(control(form, name)) !== now)
+  // What is on file by now isn't put back: the page may have gone before it heard that it was saved.
+  const isOnFile = (box: HTMLInputElement, now: Value) => savedAs(box, valueOf(box)) === savedAs(box, now)
+  const missing = boxes.filter(({ name, now }) => !typedSince.includes(name) && !isOnFile(control(form, name), now))
   // A group of radio buttons is no element, and has no `closest`.
   const isLocked = ({ name }: UnsavedBox) =>
     'closest' in control(form, name) && !!control(form, name).closest('[inert]')

@@ -338,6 +338,31 @@ test('a typed payment comes back, too, when the page is dropped once more before
   expect(await page.locator('#roaAmount').inputValue()).toBe('25')
 })
 
+test('a sheet that was saved before the dropped page heard of it is not said to be unsaved', async () => {
+  page = await enter()
+  await box('exp_gas').fill('12.5')
+  await box('exp_auto').fill('30.00')
+  await box('notes').fill('Two days at Alder ')
+  const [saved, held] = [gate(), gate()]
+  site.line.by(async (call, pass) => {
+    const reply = await pass()
+    if (!writes(call, 'rn_week_checkins')) return reply
+    saved.open()
+    await held.opened
+    return undefined
+  })
+  await page.locator('#save').click()
+  await saved.opened
+  await drop(page)
+  held.open()
+  await ready()
+  expect([await box('exp_gas').inputValue(), await box('exp_auto').inputValue(), await words('#saveMsg')]).toEqual([
+    '12.50',
+    '30',
+    '',
+  ])
+})
+
 test('what could not be read is not written over, and a sheet that is short is not turned in', async () => {
   await payouts()
   const { id } = await aRow(site.backend, 'rn_week_checkins', {
