@@ -374,6 +374,9 @@ test('a card is laid onto its store as that stands at its turn, and the log name
   })
   const log = imported()
   await reached.opened
+  // Whoever follows a link while the import writes is asked first.
+  await page.locator('nav a').first().click()
+  await page.getByRole('button', { name: 'Keep working' }).click()
   await stored(
     `update rn_account_settings set phone = '555', manufacturer = 'Kia', markup = 0.4 where distributor_id = $1`,
   )

@@ -372,6 +372,9 @@ describe('kit contents', () => {
     const held = heldUp()
     await page.getByRole('button', { name: 'Apply to database' }).click()
     await held.reached
+    // An iPad doesn't ask by itself.
+    await page.locator('nav a').first().click()
+    await page.getByRole('button', { name: 'Keep working' }).click()
     const asked = page.waitForEvent('dialog')
     await page.close({ runBeforeUnload: true })
     const question = await asked

@@ -1,5 +1,5 @@
 // The pane that imports runsheets. Whole folders are dropped there and read, and the person checks what was found before anything is written.
-import { acceptFiles, boxOf, foldersOf, tell } from '../../page/index.ts'
+import { acceptFiles, boxOf, foldersOf, guardUnsavedWork, tell } from '../../page/index.ts'
 import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import type { FileReading } from '../../workbook-reader/file.ts'
@@ -112,6 +112,7 @@ async function readCards(files: File[]): Promise<void> {
 }
 
 export function wireImport(): void {
+  guardUnsavedWork({ isDirty: () => bulk.isWriting })
   acceptFiles($('bulkDrop'), boxOf('bulkFiles'), files => {
     if (bulk.isBusy) return tell('bulkWait', 'Still reading the last files — drop these when it has finished.')
     tell('bulkWait', '')

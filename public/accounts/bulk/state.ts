@@ -1,5 +1,6 @@
 // What the import of runsheets knows: the cards from the files that were dropped last, and what was answered about them. It is gone when the page
 // closes.
+import { assign } from '../../theme/index.ts'
 import { bringsOnlyCalls } from '../runsheet/past.ts'
 import { isWithheld, page } from '../state.ts'
 import type { KnownAccount, OnFile, ReviewRow } from './cards.ts'
@@ -24,6 +25,8 @@ export const bulk = {
   SEEN: page.SETTINGS,
   /** Whether files are being read, or something is being written. Files that are dropped meanwhile are refused. */
   isBusy: false,
+  /** Whether something is being written. Whoever leaves the page meanwhile is asked first. */
+  isWriting: false,
 }
 
 /** What cards are compared with: all that the page knows of the accounts, and the accounts that this import has made. */
@@ -39,17 +42,12 @@ export const onFile = (): OnFile => ({
 /** Whether this import has made the account, for this card or for another. */
 export const isMadeHere = (account: KnownAccount | null): boolean => bulk.MADE.some(({ id }) => id === account?.id)
 
-/** Has the browser ask people who leave the page whether they mean it. */
-const askBeforeLeaving = (event: Event) => event.preventDefault()
-
-/** Runs something that nothing else may disturb. While it writes, the browser asks before the page is left. */
+/** Runs something that nothing else may disturb. */
 export async function whileBusy(work: () => Promise<unknown>, isWriting = true): Promise<void> {
-  bulk.isBusy = true
-  if (isWriting) addEventListener('beforeunload', askBeforeLeaving)
+  assign(bulk, { isBusy: true, isWriting })
   try {
     await work()
   } finally {
-    bulk.isBusy = false
-    removeEventListener('beforeunload', askBeforeLeaving)
+    assign(bulk, { isBusy: false, isWriting: false })
   }
 }

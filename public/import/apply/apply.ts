@@ -1,6 +1,6 @@
 // "Apply to database": writes what was read from a workbook into the database, table by table. Every step can be repeated, and touches only what
 // differs.
-import { tell } from '../../page/index.ts'
+import { guardUnsavedWork, tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { bySpelling } from '../forecast.ts'
 import { page } from '../state.ts'
@@ -33,8 +33,8 @@ async function apply(parsed: Parsed): Promise<void> {
   say('Done.', 'ok')
 }
 
-/** Has the browser ask before somebody leaves the page while it writes. */
-const askFirst = (event: Event) => event.preventDefault()
+/** Whether the import writes just now. Whoever leaves the page meanwhile is asked first. */
+let isWriting = false
 
 async function applyNow(): Promise<void> {
   const parsed = page.PARSED
@@ -43,7 +43,7 @@ async function applyNow(): Promise<void> {
   const controls = ['choices', 'tabs', 'again'].map(id => $<HTMLFieldSetElement | HTMLButtonElement>(id))
   const setBusy = (on: boolean) => {
     for (const part of controls) part.disabled = on
-    window[on ? 'addEventListener' : 'removeEventListener']('beforeunload', askFirst)
+    isWriting = on
   }
   button.disabled = true
   setBusy(true)
@@ -63,5 +63,6 @@ async function applyNow(): Promise<void> {
 }
 
 export function wireApply(): void {
+  guardUnsavedWork({ isDirty: () => isWriting })
   $('apply').addEventListener('click', () => void applyNow())
 }
