@@ -5,6 +5,7 @@ import { mayLeave, money, rnSignerChips, rnSignPad, toCents } from '../session/i
 import { rnConfirm } from '../theme/index.ts'
 import { client } from './client.ts'
 import { tell } from './controls.ts'
+import { guardUnsavedWork } from './leave.ts'
 
 /** The columns of a signature: the drawing, or a note that the printed copy was signed. */
 type InkToSave = { signature: string } | { signed_on_paper: true }
@@ -90,6 +91,7 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
   // Counts the requests for names: only the answer to the last one is shown.
   let lastOffer = 0
   part('[data-wipe]').addEventListener('click', pad.wipe)
+  guardUnsavedWork({ isDirty: () => root.matches('[open]') && pad.isInked() })
 
   async function offerNames(store?: Signer[] | string): Promise<void> {
     const thisOffer = ++lastOffer
