@@ -168,6 +168,18 @@ describe('the people of a store', () => {
     expect([await save(page), await people('name')]).toEqual(['Saved.', ['Kurt']])
   })
 
+  test('keep a date of birth that is only half changed', async () => {
+    await aPerson('Lyle', 'advisor', { dob: '1981-06-03' })
+    const page = await open()
+    const box = (await lineOf(page, 'Lyle')).locator('[data-column=dob]')
+    // This leaves the month blank, and the box answers a blank value.
+    await box.press('Backspace')
+    expect(await save(page)).toBe('Date of birth can’t be read. Type it again, or empty its box.')
+    expect(await people('dob::text')).toEqual(['1981-06-03'])
+    await box.fill('')
+    expect([await save(page), await people('dob::text')]).toEqual(['Saved.', ['']])
+  })
+
   test('retire and come back at once, beside what is typed and not saved', async () => {
     await aPerson('Lyle', 'advisor', { dms_aliases: ['LYLE J', 'L JESSOP'] })
     const page = await open()
