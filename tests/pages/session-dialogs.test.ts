@@ -160,8 +160,8 @@ describe('the number keypad', () => {
   ])('a letter or sign that slips into a figure on %s is left out', async (_, on) => {
     const page = await open(rep, grid(1), on, listen)
     await page.locator('#b0').selectText()
-    await page.keyboard.type('$12e5 %')
-    expect(await page.locator('#b0').inputValue()).toBe('125')
+    await page.keyboard.type('$12e5 %.,5')
+    expect(await page.locator('#b0').inputValue()).toBe('125.5')
   })
 
   test('a figure below 0 is refused where none may be, and never becomes another one', async () => {

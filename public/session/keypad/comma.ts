@@ -4,53 +4,57 @@
 const isFigure = (target: unknown): target is HTMLInputElement =>
   target instanceof HTMLInputElement && (target.type === 'number' || target.dataset.rnKeypad !== undefined)
 
-/** Leaves out blanks and the signs for money and percent. The Arabic decimal sign becomes a point. */
+/** Leaves out blanks and the signs for money and percent. The Arabic decimal sign becomes a point, and a long minus sign a short one. */
 const figureOf = (text: string): string =>
   text
     .trim()
     .replaceAll('٫', '.')
+    .replaceAll('−', '-')
     .replace(/[\p{Zs}\p{Sc}%٬]/gu, '')
 
 /**
- * Whether this browser takes any text into a number box. Firefox and Safari do, and then say that the box is blank, so a save would delete the figure on
- * file. Chrome and Edge leave out by themselves what such a box can't hold.
+ * Whether a box takes any text. Number boxes do in Firefox and Safari, and then say that they are blank, so a save would delete the figure on file. Chrome
+ * and Edge leave out by themselves what a number box can't hold. A box with our keypad is a text box.
  */
-const takesAnyText = (): boolean => !/Chrome\//.test(navigator.userAgent)
+const takesAnyText = (box: HTMLInputElement): boolean => box.type !== 'number' || !/Chrome\//.test(navigator.userAgent)
+
 /** Turns a decimal comma into a point. The comma of 1,250 separates thousands, as in all figures shown here, and is dropped. */
 const withPoint = (text: string): string => {
   const figure = text.replace(/(?<=[1-9][\d,]*),(?=\d{3}(?!\d))/g, '')
   return figure.includes(',') ? figure.replaceAll('.', '').replace(',', '.') : figure
 }
 
-const wouldBlank = (text: string): boolean =>
-  takesAnyText() && !/^[−-]?\p{Nd}*\.?\p{Nd}*(e[+-]?\d+)?$/iu.test(withPoint(text))
+/** Whether a box would be blank with this text in it. A sum may be typed all the same: without its sign, 12+3 would be 123. */
+const wouldBlank = (box: HTMLInputElement, text: string): boolean =>
+  takesAnyText(box) && !/[+*/]/.test(text) && !/^-?\p{Nd}*\.?\p{Nd}*(e-?\d+)?$/iu.test(withPoint(text))
 
-/** Whether a box holds something that isn't read as a figure. A box with our keypad is a text box, for which browsers don't say that. */
+/** Whether a box holds something that isn't read as a figure. For a text box, browsers don't say that. */
 const isUnread = (box: HTMLInputElement): boolean => box.validity.badInput || Number.isNaN(Number(box.value))
 
-/** Types or deletes as a person would, so that the page gets the same events. */
-const typeCommand = (command: 'insertText' | 'delete', text?: string) => document.execCommand(command, false, text)
+/** Whether the text that a box is about to take comes from `typeCommand`. Safari announces such a text, too, like one that somebody types. */
+let isOurs = false
 
-/** Types a figure with a point. Answers false if the box reads no point: in some languages it reads a comma by itself. */
-function typeFigure(box: HTMLInputElement, text: string): boolean {
-  const figure = withPoint(text)
-  // The 0 is typed only to find out whether the box reads a point, which needs a digit behind it.
-  typeCommand('insertText', `${figure}0`)
-  const isRead = !isUnread(box)
-  typeCommand('delete')
-  if (isRead) return true
-  for (const _ of figure) typeCommand('delete')
-  typeCommand('insertText', text)
-  return false
+/** Types or deletes as a person would, so that the page gets the same events. */
+function typeCommand(command: 'insertText' | 'delete', text?: string): void {
+  isOurs = true
+  document.execCommand(command, false, text)
+  isOurs = false
 }
 
-/** Takes back a second point or comma. */
-function dropSecondPoint(box: HTMLInputElement): void {
-  // The point of ".5" is no second one, but the box reads it only once a digit follows. So a 0 is typed to find out.
-  typeCommand('insertText', '0')
-  const isRead = !isUnread(box)
-  typeCommand('delete')
-  if (!isRead) typeCommand('delete')
+/**
+ * Types a figure with a point. If the box doesn't read it, the figure is typed as it was given, because in some languages boxes read a comma. If the box
+ * doesn't read that either, such as a second point, nothing is typed. Answers whether a comma has become a point.
+ */
+function typeFigure(box: HTMLInputElement, text: string): boolean {
+  for (const figure of [withPoint(text), text]) {
+    // The 0 is typed only to find out whether the box reads a point, which needs a digit behind it.
+    typeCommand('insertText', `${figure}0`)
+    const isRead = !isUnread(box)
+    typeCommand('delete')
+    if (isRead) return figure !== text
+    for (const _ of figure) typeCommand('delete')
+  }
+  return false
 }
 
 /** The box in which somebody has just tried to type a figure below 0, though it takes only 0 or more. */
@@ -78,30 +82,29 @@ export function setUpCommas(): void {
     'beforeinput',
     event => {
       const { target, data } = event
-      if (!isFigure(target) || !data) return
+      if (!isFigure(target) || !data || isOurs) return
       const figure = figureOf(data)
       // No letters: 12e5 would be more than a million, and 12e an empty box.
-      if (!figure || /^[a-z]$/i.test(figure) || wouldBlank(figure)) return event.preventDefault()
+      if (!figure || /^[a-z]$/i.test(figure) || wouldBlank(target, figure)) return event.preventDefault()
       // No minus sign in a box that takes only 0 or more. Our keypad refuses it there, too.
       if (target === refusedBox || (target.min && Number(target.min) >= 0 && figure.startsWith('-'))) {
         event.preventDefault()
         return refuse(target)
       }
       if (/[.,]/.test(figure)) boxWithPoint = null
+      const hasPoint = figure.includes(',') || (figure === '.' && takesAnyText(target))
       // What a keyboard on the screen is still composing can't be replaced.
-      if ((figure === data && !data.includes(',')) || !event.cancelable) return
+      if ((figure === data && !hasPoint) || !event.cancelable) return
       event.preventDefault()
       event.stopPropagation()
-      if (!figure.includes(',')) typeCommand('insertText', figure)
+      if (!hasPoint) typeCommand('insertText', figure)
       else if (typeFigure(target, figure)) boxWithPoint = target
     },
     true,
   )
   document.addEventListener(
     'input',
-    ({ target, data }) => {
-      const takesPoints = isFigure(target) && (takesAnyText() || target.type !== 'number')
-      if (takesPoints && /^[.,]$/.test(data ?? '') && isUnread(target)) dropSecondPoint(target)
+    ({ target }) => {
       if (!boxWithPoint || target !== boxWithPoint || !boxWithPoint.value.includes('.')) return
       const figure = withPoint(boxWithPoint.value.replace('.', ','))
       if (figure.includes('.')) return
