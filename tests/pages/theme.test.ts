@@ -194,6 +194,16 @@ describe('an arriving page', () => {
   })
 })
 
+test('the row with the focus is marked as a whole, also where its cells don’t fill it', async () => {
+  const page = await open({ trial: '<table><tbody><tr style="display: flex"><td><input></table>' })
+  await page.goto('trial.html')
+  await page.locator('input').focus()
+  const [row, cell] = await page
+    .locator('tr, td')
+    .evaluateAll(all => all.map(one => getComputedStyle(one).backgroundColor))
+  expect(row).toBe(cell)
+})
+
 test('from an iPad, the headings that each printed row brings along are covered in wide tables, too', async () => {
   const table = `<table style="width: 1000px"><thead><tr><th>Part<th>Total<tbody>${'<tr><td>A<td>1'.repeat(2)}</table>`
   const page = await open({ trial: `<div style="width: 500px">${table}</div>` })
