@@ -96,9 +96,11 @@ const readAndDraw = newest(readNeeds, answer => {
   // `stop`: how generous the order is, as the slider says.
   const { stop, nextWeeks, territories, specials, warehouseStock, shelfError } = answer
   const unread = failures(answer)
-  // If no territory has answered, the old lines stay: they are better than none.
-  if (unread && page.LINES.length && territories.every(({ isUnread }) => isUnread))
+  // If no territory has answered, the old lines stay: they are better than none. Those that have come back with the page are not drawn yet.
+  if (unread && page.LINES.length && territories.every(({ isUnread }) => isUnread)) {
+    render()
     return tell('orderMsg', unread.trim())
+  }
   // What was typed while the answer was on its way counts, too.
   const typed = page.LINES.filter(({ own }) => own)
   const lines = orderLines({ territories, specials, warehouseStock, isWhole: !unread }, nextWeeks, typed)

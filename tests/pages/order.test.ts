@@ -184,6 +184,11 @@ test('typed figures come back when an iPad has dropped the page, unless an order
   await page.reload()
   await says(/What you typed here before is back\. It isn’t saved yet\. Drop it$/)
   expect(await box('P').inputValue()).toBe('36')
+  site.line.by(refusing('rpc/rn_stock_order_suggest', 'POST'))
+  await page.reload()
+  await says(/^Could not ask 12, 14: out of order What you typed here before is back/)
+  expect(await box('P').inputValue()).toBe('36')
+  site.line.by()
 
   const { error } = await keeper.client.rpc('rn_stock_order_place', {
     p_id: crypto.randomUUID(),
