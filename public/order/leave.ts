@@ -1,6 +1,7 @@
 // Asks before somebody leaves a stock order that isn't placed: its typed quantities are not on file.
 import { guardUnsavedWork } from '../page/index.ts'
 import { rnConfirm } from '../theme/index.ts'
+import type { OrderLine } from './lines.ts'
 import { page } from './state.ts'
 
 /** The quantities that somebody has typed, as text to compare. */
@@ -21,7 +22,11 @@ const ask = (): Promise<boolean> =>
     danger: true,
   })
 
+/** The lines whose typed quantities are not ordered yet. */
+export const linesToOrder = (): OrderLine[] =>
+  page.LINES.filter(({ own, key, order }) => own && !placedLinesText.includes(JSON.stringify([key, order])))
+
 /** Whether quantities are typed that weren't ordered. */
-export const isTyped = (): boolean => typedLinesText() !== placedLinesText
+const isTyped = (): boolean => typedLinesText() !== placedLinesText
 
 export const wireLeave = (): void => guardUnsavedWork({ isDirty: isTyped, ask })

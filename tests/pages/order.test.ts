@@ -5,7 +5,7 @@ import { rnAddDays, rnMidday } from '../../public/session/dates/dates.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, type Device, words as wordsOn } from './frame.ts'
-import { quiet, settles, tablet } from './kit.ts'
+import { drop, quiet, settles, tablet } from './kit.ts'
 import { gate, refusing, type Gate } from './line.ts'
 
 const { site, open } = frame()
@@ -202,6 +202,25 @@ test('typed figures come back when an iPad has dropped the page, unless an order
   expect(await box('P').inputValue()).toBe('24')
   await page.reload()
   await says(built)
+})
+
+test('what was ordered by then does not come back with the page, nor a part that nobody needs any more', async () => {
+  const { backend } = site
+  const store = await aStore(backend, territory)
+  await orders(await aCall(backend, store, { status: 'open' }), 'Q9', 4)
+  const call = await aCall(backend, store, { status: 'open' })
+  await orders(call, 'Q10', 6)
+  page = await open('order.html', { who: keeper, now: '2026-09-28T09:00' })
+  await says(/^3 lines/)
+  await box('P').fill('36')
+  await press()
+  await says(/^Placed/)
+  await box('Q9').fill('5')
+  await box('Q10').fill('12')
+  await backend.sql('delete from rn_visit_lines where visit_id = $1', [call.id])
+  await drop(page)
+  await says(/What you typed here before is back, except for Q10\. It isn’t saved yet\. Drop it$/)
+  expect([await box('P').inputValue(), await box('Q9').inputValue()]).toEqual(['12', '5'])
 })
 
 test('a double press takes one line off, and leaves the one that moves up under it', async () => {
