@@ -363,6 +363,23 @@ test('a sheet that was saved before the dropped page heard of it is not said to 
   ])
 })
 
+test('a receipt that somebody else has taken off while it was corrected here is made again only after a word', async () => {
+  const owner = { distributor_id, territory_id: north.id }
+  const { id: checkin_id } = await aRow(site.backend, 'rn_week_checkins', { ...owner, week_ending: week })
+  for (const description of ['tape', 'rope'])
+    await aRow(site.backend, 'rn_week_checkin_items', { distributor_id, checkin_id, description, amount: 12 })
+  page = await enter()
+  await page.getByRole('textbox', { name: 'What it was for' }).nth(0).fill('glue')
+  await site.backend.sql('delete from rn_week_checkin_items where checkin_id = $1', [checkin_id])
+  await drop(page)
+  await says('saveMsg').toMatch(/^What you typed here before is back/)
+  await page.locator('#save').click()
+  await says('saveMsg').toContain('a receipt is gone now. Save again to put yours in its place.')
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  expect((await onFile()).items).toMatchObject([{ description: 'glue', amount: 12 }])
+})
+
 test('what could not be read is not written over, and a sheet that is short is not turned in', async () => {
   await payouts()
   const { id } = await aRow(site.backend, 'rn_week_checkins', {

@@ -42,11 +42,16 @@ function fieldByField(line: Misc, mine: Misc, words: string | undefined, typed: 
 export function knownNow(stored: Misc[], here: Misc[], known: Known): [string, string][] {
   // The receipts on the screen, by id.
   const own = new Map(here.map(line => [line.id, line]))
-  return stored.map(line => {
+  const onFile = stored.map((line): [string, string] => {
     const [mine, before] = [own.get(line.id), known.get(line.id)]
     // A receipt that was removed here is compared with what it said then: if somebody else has changed it since, the save that deletes it asks first.
     return [line.id, mine ? wordsOf(fieldByField(line, mine, before, false)) : (before ?? wordsOf(line))]
   })
+  // If somebody else has removed a receipt that was changed here, the save asks before it makes the receipt again.
+  const gone = [...known].filter(
+    ([id]) => own.has(id) && isTyped(own.get(id)!, known) && !stored.some(line => line.id === id),
+  )
+  return [...onFile, ...gone]
 }
 
 /** The receipts to show after the sheet was read again. What was typed or removed on the screen stays so; all else is as on file. */
