@@ -316,6 +316,22 @@ describe('the distributor’s settings', () => {
     })
   })
 
+  test('Home asks nothing about settings that were typed before, and the settings still have them', async () => {
+    const page = await open(marsh.ann, 'orgsettings')
+    // An iPad asks nothing before a page goes.
+    await page.addInitScript(() => addEventListener('beforeunload', event => event.stopImmediatePropagation()))
+    await page.reload()
+    await page.getByLabel('units short').fill('3')
+    await page.goto('app.html')
+    await page.locator('#orgTiles [data-go=orgsettings]').waitFor()
+    await quiet(page)
+    await page.locator('nav a', { hasText: 'Visits' }).click()
+    await page.waitForURL(/visit\.html/)
+    await page.goto('app.html?v=orgsettings')
+    await soon(() => says(page, 'rulesMsg')).toMatch(/^What you typed here before is back/)
+    expect(await page.getByLabel('units short').inputValue()).toBe('3')
+  })
+
   test('the wording of agreements comes back for its own state, and replaces nobody’s without a question', async () => {
     const word = (jurisdiction: string, body: string) =>
       aRow(site.backend, 'rn_equipment_terms', { distributor_id: marsh.id, jurisdiction, title: 'Loan', body })

@@ -25,6 +25,7 @@ import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { saveSettings, whyClosed } from '../settings/row.ts'
+import { whenShown } from '../settings/unsaved.ts'
 import { textOrNull } from '../settings/values.ts'
 import { page, whenChanged } from '../state.ts'
 
@@ -86,7 +87,7 @@ const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
   const [signerFields, wordingFields] = $('equip').querySelectorAll('fieldset')
   wordingFields!.disabled = signerFields!.disabled
   $('eqAddState').hidden = $('equipSave').hidden = !rnIsAdmin(page.ME?.role)
-  if (isOpened) putBack()
+  if (isOpened) whenShown('equip', putBack)
   return isLive(wordings) && isLive(settings)
 })
 

@@ -36,9 +36,11 @@ function readPaper() {
 const loadPaper = newest(readPaper, ([settings, lists]) => {
   if (!lists.error) drawLists(lists.data)
   if (mayFill('letterhead', settings)) fillForms(settings.data)
-  for (const form of ['week', 'bands', 'letterhead']) openForm(form, settings)
+  openForm('week', [settings], drawWeekEndNote)
+  openForm('bands', [settings])
+  openForm('letterhead', [settings], showLogo)
   // Without the price lists nothing would be chosen on the form, and a save would remove the list that is set.
-  openForm('sheet', settings, lists)
+  openForm('sheet', [settings, lists])
   drawWeekEndNote()
   showLogo()
 })

@@ -52,7 +52,7 @@ const loadRules = newest(readSettings, ([settings, warehouse]) => {
   offerManagers()
   tell('rulesMsg', '')
   $('rules').hidden = false
-  openForm('rules', ...readings)
+  openForm('rules', readings)
 })
 
 /** Until it is decided if reps collect the goods for their vans themselves, the form shows what holds meanwhile, and why. */
