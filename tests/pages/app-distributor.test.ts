@@ -15,7 +15,7 @@ import {
 } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
 import { copied, holdTime, quiet, settles as soon, stopTime } from './kit.ts'
-import { late, refusing } from './line.ts'
+import { gate, late, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 let marsh: { id: string; t01: Row; t05: Row; t12: Row; alder: Row; ann: Login; sam: Login; rae: Login }
@@ -365,6 +365,23 @@ describe('the distributor’s settings', () => {
       { jurisdiction: 'CO', body: 'CO 1' },
       { jurisdiction: 'NM', body: 'Mine' },
     ])
+
+    // The page goes before it hears that the next wording is saved, too.
+    await body.fill('Mine again')
+    const [saved, held] = [gate(), gate()]
+    site.line.by(async (call, pass) => {
+      const reply = await pass()
+      if (!call.path.endsWith('rn_equipment_word')) return reply
+      saved.open()
+      await held.opened
+      return undefined
+    })
+    await page.locator('#equipSave').click()
+    await saved.opened
+    await page.reload()
+    held.open()
+    await soon(() => body.inputValue()).toBe('Mine again')
+    expect(await says(page, 'equipMsg')).toBe('')
   })
 
   test('a logo is scaled and printed until it is removed', async () => {

@@ -120,9 +120,14 @@ function putBack(): void {
   if (!work) return
   const { onFile, boxes } = work
   if (onFile) {
+    EQ_PICK = onFile.jurisdiction
+    renderEquipTerms(true)
+  }
+  // The page may have gone before it heard that all of this was saved.
+  if (boxes.every(({ name, now }) => boxIn(name).value === now)) return
+  if (onFile) {
     // The save then goes by the wording with which the form was filled, and asks if somebody else has replaced it since.
     EQ_TERMS = [...EQ_TERMS.filter(({ jurisdiction }) => jurisdiction !== onFile.jurisdiction), onFile]
-    EQ_PICK = onFile.jurisdiction
     renderEquipTerms(true)
   }
   typeAgain('equip', boxes)
