@@ -261,6 +261,17 @@ test('an order that is being unpacked comes back when an iPad has dropped the pa
   expect(await onHand(warehouse)).toEqual({ P: 24, Q: 5 })
 })
 
+test('an order that a colleague has received meanwhile doesn’t come back to be unpacked', async () => {
+  await place(['P', 24])
+  const [page, other] = [await look(pia), await look(vic)]
+  for (const one of [page, other]) await unpack(one)
+  await post(other)
+  await shows(other, 'hand')
+  await drop(page)
+  await settles(() => words(page, '#stockMsg')).toBe('That order has already been received.')
+  await shows(page, 'hand')
+})
+
 test('whoever receives the next order still hears what became of the one before it', async () => {
   const [first, next] = [await place(['P', 24]), await place(['P', 30])]
   const page = await look(pia)

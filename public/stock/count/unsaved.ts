@@ -2,6 +2,7 @@
 import { backWords, boxOf, client, keepUnsaved, numberIn, tell } from '../../page/index.ts'
 import { firstFew, html } from '../../theme/index.ts'
 import { readHand } from '../hand/read.ts'
+import { alreadyReceived } from '../orders/receive.ts'
 import { billOf, byBill, keyOf } from '../parts.ts'
 import { page, type CountRow } from '../state.ts'
 import { fillVans } from '../transfer/send.ts'
@@ -29,13 +30,16 @@ const unsaved = keepUnsaved(
   () => (isShowing('count') && page.ROWS.some(({ counted }) => numberIn(counted) !== null) ? sheetNow() : null),
 )
 
-/** Whether the sheet is posted, although the page went before it was told so. If so, a message says what was posted. */
-async function isPosted({ mode, order }: Sheet): Promise<boolean> {
+/** Whether the sheet was posted before the page could be told, or its stock order was received by somebody else. If so, a message says it. */
+async function isPosted({ mode, order, wasPosting }: Sheet): Promise<boolean> {
   if (order) {
-    // `tellWhatWasPosted` says what has arrived.
     const { data } = await client.from('rn_stock_docs').select('status').eq('id', order.id).maybeSingle()
-    return data?.status === 'posted'
+    const isReceived = data?.status === 'posted'
+    // If the order was posted here, `tellWhatWasPosted` says what has arrived.
+    if (isReceived && !wasPosting) tell('stockMsg', alreadyReceived)
+    return isReceived
   }
+  if (!wasPosting) return false
   const earlier = await lookForEarlier(mode)
   if (!('words' in earlier && earlier.words)) return false
   await readHand()
@@ -76,7 +80,7 @@ function typeAgain(rows: CountRow[]): string[] {
 export async function showUnsavedCount(): Promise<void> {
   const before = unsaved.peek()
   if (!before || !isShowing('hand')) return
-  if (before.wasPosting && (await isPosted(before))) return void unsaved.take()
+  if (await isPosted(before)) return void unsaved.take()
   const { mode, rows, order, van } = before
   // Goods that have moved since make a count wrong, so it begins anew. Without signal that can't be done, but posting a sheet asks about such goods,
   // too. If its posting got no answer, the sheet has to be posted again as it was: only then nothing counts twice.

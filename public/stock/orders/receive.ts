@@ -35,7 +35,7 @@ interface Received {
 const actsOfLogin = () => `arrival ${page.LOC!.id} ${page.ME!.id} `
 const actOf = (order: string) => actsOfLogin() + order
 
-const alreadyReceived = 'That order has already been received.'
+export const alreadyReceived = 'That order has already been received.'
 
 /** How many lines and units arrived. `figures`: the quantity of each line. */
 const sumOf = (figures: number[]): Pick<Received, 'lines' | 'units'> => ({
