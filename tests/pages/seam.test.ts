@@ -423,12 +423,10 @@ describe('reads', () => {
     expect(onStores()).toBe(1)
 
     site.line.by()
-    let asked = 0
-    page.on('request', request => {
-      if (request.url().endsWith('/auth/v1/health')) asked += 1
-    })
-    while (!asked) await page.clock.runFor(500)
-    await settles(() => inPage(page, ({ data }) => data.RN_DATA.wasOffline)).toBe(false)
+    await settles(async () => {
+      await page.clock.runFor(500)
+      return inPage(page, ({ data }) => data.RN_DATA.wasOffline)
+    }).toBe(false)
     expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe(
       'OK',
     )
