@@ -45,13 +45,15 @@ function hasFailedTwice(): boolean {
   return false
 }
 
-// Each animation names only its start: if a transform stayed on an element, everything fixed inside it would be placed by that element.
+// Each animation names only its start: if a transform stayed on an element, everything fixed inside it would be placed by that element. The heads of
+// tables don't stick to the top while their view slides in: in Safari, such a head sometimes stayed invisible.
 const style = ({ pages, dialogs }: AllowedAnimations) => `
 @media (prefers-reduced-motion: no-preference) {
   @keyframes rnSlideIn { from { transform: translateX(5%); opacity: .35; } }
   @keyframes rnRise { from { transform: translateY(26px); opacity: 0; } }
   .view.rnViewIn, .wrap.rnViewIn { animation: rnSlideIn ${RN_MOTION_MS}ms ${RN_MOTION_EASE}; }
   :root:has(.rnViewIn), body:has(.rnViewIn) { overflow-x: clip; }
+  :is(.rnArriving, .rnViewIn) thead { position: static !important; }
   .rnRiseIn${dialogs ? ', :is(.modal, .ask).on > :first-child' : ''} { animation: rnRise ${Math.round(RN_MOTION_MS * 0.85)}ms ${RN_MOTION_EASE}; }
   ${
     pages
