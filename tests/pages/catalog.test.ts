@@ -270,7 +270,7 @@ test('on a tablet the keypad types a column of figures', async () => {
     await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
   }
   expect(await Promise.all(['1', '2', '3'].map(async part => (await stored(part)).case_qty))).toEqual([6, 8, 24])
-  await page.locator('#d_case_qty').fill('1o')
+  await page.locator('#d_case_qty').fill('1+2')
   expect(await save(page)).toBe('One of the figures is not a number — nothing was saved.')
 })
 
