@@ -86,6 +86,22 @@ test('asked for in a rep’s name, once, changed and withdrawn', async () => {
   await settles(() => words(own, '#soMsg')).toBe('Withdrawn — the request for S1 is gone.')
 })
 
+test('an order that was asked for since the page was opened is listed once the page names it', async () => {
+  const page = await card(rae)
+  await settles(() => words(page, '#soEmpty')).toBe('Nothing has been asked for on this territory yet.')
+  await aRow(site.backend, 'rn_special_orders', {
+    distributor_id,
+    account_id: store.id,
+    part_no: 'S1',
+    qty: 2,
+    requested_by: admin.id,
+  })
+  await page.locator('#soAcct').selectOption(store.id)
+  await ask(page, 'S1', '2')
+  await settles(() => words(page, '#soMsg')).toContain('Already asked for: 2 × S1')
+  expect(await words(page, '#soRows')).toContain('Main St. Motors S1')
+})
+
 test('an order is open until the store has signed for it, and what could not be read is not none', async () => {
   const { backend } = site
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })

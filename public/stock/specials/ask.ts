@@ -125,6 +125,8 @@ async function raiseSpecialOrder(): Promise<void> {
       'No connection — a special order request is not held on the device. Ask again when there is signal.',
     )
   if (dup) {
+    // The list may lack the earlier request: somebody else has made it, or the answer to it was lost.
+    await renderSpecialOrders()
     return tell(
       'soMsg',
       `Already asked for: ${tidy(dup.qty)} × ${part_no} on ${usDayAt(dup.requested_at)} — ${RN_REQ_WORDS[dup.status] ?? dup.status}. Nothing was raised again.`,
