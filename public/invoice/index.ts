@@ -16,6 +16,7 @@ import { page } from './state.ts'
 import { wireSubmit } from './submit/after.ts'
 import { wireSerials } from './submit/serials.ts'
 
-for (const wire of [wireList, wireOpen, wireHead, wireBar, wirePo, wireStrip, wireDelete, wireVoid]) wire()
+// `wirePo` comes before `wireOpen`: after Back, a purchase order number is saved before its document closes.
+for (const wire of [wireList, wirePo, wireOpen, wireHead, wireBar, wireStrip, wireDelete, wireVoid]) wire()
 for (const wire of [wireSerials, wireSign, wireSubmit, wireWarehouse, wireCopy]) wire()
 startPage({ name: 'Invoices', page, open: comeIn })

@@ -248,6 +248,18 @@ test('a document that is opened comes up, though the one before it is read again
   await settles(() => words(page.locator('#docTitle'))).toBe('OEM slip VOD-000002')
 })
 
+test('a purchase order number is saved when somebody goes back right after typing it, and nothing else opens', async () => {
+  await begin(`?t=${call.territory.id}`)
+  await page.locator('#listRows').getByText('VOD-000001').click()
+  await page.locator('#v-doc.on').waitFor()
+  await page.locator('#poBox').fill('P7')
+  await page.goBack()
+  await page.locator('#v-list.on').waitFor()
+  const stored = () => site.backend.sql('select customer_po from rn_invoices where id = $1', [call.invoice.id])
+  await settles(stored).toEqual([{ customer_po: 'P7' }])
+  expect(await page.locator('#v-list.on').isVisible()).toBe(true)
+})
+
 test('a purchase order leads on to the slip, waits for nobody twice, and keeps what is typed meanwhile', async () => {
   await begin(`?i=${call.invoice.id}`)
   const box = page.locator('#poBox')

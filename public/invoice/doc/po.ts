@@ -131,4 +131,9 @@ export function wirePo(): void {
   $('poSave').addEventListener('pointerdown', save)
   $('poSave').addEventListener('click', save)
   document.addEventListener('click', waitForPo, true)
+  // Back closes the document without the focus leaving the box.
+  addEventListener('popstate', () => {
+    save()
+    hasGoneOn = true
+  })
 }
