@@ -59,6 +59,8 @@ interface WindowEventMap {
   'rn-data-slow': Event
   /** Tells the page to read again what it could not read: the backend answers again, or some time has passed since it refused. */
   'rn-data-again': Event
+  /** The server has refused a request because the device has no login any more. */
+  'rn-login-gone': Event
   /** The held work has changed. `elsewhere`: another page of this device has changed it. `discarded`: the job that somebody has thrown away. */
   'rn-outbox-changed': CustomEvent<{ elsewhere: boolean; discarded?: import('./data/index.ts').Job } | null>
   'rn-outbox-sent': CustomEvent<import('./data/index.ts').SentDetail>

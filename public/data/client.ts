@@ -119,7 +119,10 @@ async function fromCopy(key: string | null): Promise<CachedAnswer | null> {
 async function renewLogin(): Promise<boolean> {
   const currentToken = async () => (await RN_SB?.auth.getSession())?.data.session?.access_token
   const refusedToken = await currentToken()
-  if (!refusedToken) return false
+  if (!refusedToken) {
+    window.dispatchEvent(new Event('rn-login-gone'))
+    return false
+  }
   const { error } = await RN_SB!.auth.refreshSession()
   const newToken = await currentToken()
   if (newToken && newToken !== refusedToken) return true

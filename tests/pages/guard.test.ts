@@ -257,6 +257,20 @@ describe('whoever signs in', () => {
     await settles(async () => (await card())[1]).toBe(round.rep.email)
   })
 
+  test('a request without a login brings the card up only where somebody was signed in', async () => {
+    const page = await open()
+    const ask = () => inPage(page, async ({ client }) => (await client.from('accounts').select('name')).status)
+    await settles(() => cardSays(page)).toBe('')
+    expect([await ask(), await cardSays(page)]).toEqual([401, ''])
+    await signIn(page, round.rep)
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    await page.evaluate(() => {
+      for (const key of Object.keys(localStorage)) if (key.endsWith('-auth-token')) localStorage.removeItem(key)
+    })
+    expect(await ask()).toBe(401)
+    await settles(() => cardSays(page)).toBe(timedOut)
+  })
+
   test('a link signs nobody in, nor out', async () => {
     const page = await open()
     await signIn(page, round.rep)

@@ -70,6 +70,10 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible' && alreadyIn()) checkSession(timedOutUnseen)
   })
+  // The client says nothing when the browser has cleared the device's storage, or another window has, so a refused request is the first sign.
+  window.addEventListener('rn-login-gone', () => {
+    if (alreadyIn() && !signingOut) checkSession(timedOut)
+  })
   return { showLogin, hideLogin }
 }
 
