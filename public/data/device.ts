@@ -103,6 +103,8 @@ export const rnReads = {
       (await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since)))) ?? 0
     return recent <= maxCopies - 100
   },
+  /** Whether this page still stores copies. */
+  areKept: () => keepsReads,
   /** Deletes all copies, the Dashboard's as well. `forGood`: this page makes no new ones either. */
   async clear(forGood = false): Promise<true> {
     keepsReads &&= !forGood

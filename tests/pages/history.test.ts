@@ -3,8 +3,8 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles } from './kit.ts'
-import { late, pathOf, refusing } from './line.ts'
+import { givePassword, requestsOn, settles } from './kit.ts'
+import { gate, late, pathOf, refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -233,4 +233,53 @@ test('the people of several stores see them all, then one; a rep sees the page o
   await other.waitForURL(/accounts\.html/)
   await other.goto(`history.html?a=${distributor}`)
   await settles(() => words(other, '#body')).toBe('That account is not one you can see.')
+})
+
+test('figures that arrive after somebody else has signed in are not kept on the device', async () => {
+  await bought([1, 1], ['2026-01', '2026-01'], '80')
+  const other = await site.backend.login({ role: 'distributor_admin', distributor_id: distributor })
+  const password = await givePassword(site.backend, other)
+  const [asked, figures, reload] = [gate(), gate(), gate()]
+  site.line.by(async ({ path }, pass) => {
+    if (!path.includes('rn_history_bundle')) return pass()
+    asked.open()
+    await figures.opened
+    return pass()
+  })
+  const page = await open('history.html', { who: admin, ...today })
+  await asked.opened
+  // Playwright doesn't look into a page that is about to be loaded again. So the page itself notes what it has drawn.
+  await page.evaluate(() => {
+    const note = () => {
+      if (document.getElementById('tiles')?.textContent.includes('$80'))
+        setTimeout(() => localStorage.setItem('test.drawn', 'yes'))
+    }
+    new MutationObserver(note).observe(document, { subtree: true, childList: true })
+  })
+  const tab = await open('app.html', page.context())
+  await tab.locator('#signout').click()
+  site.files.by(async ({ path }, pass) => {
+    if (path.startsWith('/history.html')) await reload.opened
+    return pass()
+  })
+  await tab.locator('#email').fill(other.email)
+  await tab.locator('#pass').fill(password)
+  await tab.locator('#signin').click()
+  // On a weak line, the Dashboard goes on for a while until it is loaded again for the other login.
+  await settles(() => requestsOn(page).some(request => request.includes('/history.html'))).toBe(true)
+  figures.open()
+  await settles(() => tab.evaluate(() => localStorage.getItem('test.drawn'))).toBe('yes')
+  const kept = await tab.evaluate(
+    () =>
+      new Promise(done => {
+        const opening = indexedDB.open('rn-history', 2)
+        opening.onupgradeneeded = () => opening.result.createObjectStore('b')
+        opening.onsuccess = () => {
+          const keys = opening.result.transaction('b').objectStore('b').getAllKeys()
+          keys.onsuccess = () => done(keys.result)
+        }
+      }),
+  )
+  expect(kept).toEqual([])
+  reload.open()
 })
