@@ -149,9 +149,16 @@ type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no 
 /** What became of each held job that was tried, in the order of the answers. */
 type Outcomes = Map<Job, Outcome>
 
+/** How many milliseconds after a send without an answer the next one may begin. */
+const PAUSE = 3000
+/** When the last send began that got no answer. It is a time by `performance.now()`, because the device's clock may be set. */
+let unansweredFrom = -PAUSE
+const pauseLeft = () => unansweredFrom + PAUSE - performance.now()
+
 /** Sends the held work. Only `rnOutboxDrain` calls this, so that it never runs twice at the same time. */
 async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const nothing = { sent: 0, refused: 0 }
+  const start = performance.now()
   const client = RN_SB
   if (!client) return nothing
   const { session } = (await client.auth.getSession()).data
@@ -164,6 +171,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
     return nothing
   }
   const outcomes = await sendAll(client, jobs)
+  if (jobsWith(outcomes, 'no answer').length) unansweredFrom = start
   const detail = sumUp(outcomes, why)
   const { sent, refused } = detail
   if (sent || refused) window.dispatchEvent(new CustomEvent('rn-outbox-sent', { detail }))
@@ -353,6 +361,9 @@ export function setUpDrain(): void {
     // If held work is being sent already, that may have given up just before the signal was back. So this waits for its end, and the work is sent
     // once more.
     await rnDraining
+    // Something between the device and the backend may stop only the held work. Every other answer then ends the outage, and without a pause the work
+    // would be sent again several times a second.
+    while (pauseLeft() > 0) await new Promise(done => setTimeout(done, pauseLeft()))
     return true
   }
   window.addEventListener('rn-data-online', drainLater(0, 'back online', afterDraining))

@@ -1164,6 +1164,24 @@ describe('held work', () => {
     ])
   })
 
+  test('that alone gets no answer is sent again every few seconds, not without a pause', async () => {
+    await stopTime(device)
+    const page = await open()
+    await hold(page, [aCount(round.stores[0]!, round.rep, day, [4])])
+    let sends = 0
+    site.line.by(async (call, go) => {
+      if (!call.path.includes('rn_visit_save')) return go()
+      sends += 1
+      return { status: 503, headers: { ...json, 'access-control-allow-origin': '*' }, body: Buffer.from('{}') }
+    })
+    await drain(page)
+    await pass(page, 20)
+    expect(sends).toBeGreaterThan(2)
+    expect(sends).toBeLessThan(10)
+    site.line.by()
+    await allGone(page)
+  })
+
   test('that was set aside is tried again once its login may do something else, and not before', async () => {
     const page = await open()
     const alder = round.stores[0]!
