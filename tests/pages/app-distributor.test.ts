@@ -284,10 +284,8 @@ describe('the distributor’s settings', () => {
     await page.reload()
     const back = /^What you typed here before is back\. It isn’t saved yet\.\s+Drop it$/
     await soon(() => says(page, 'letterheadMsg')).toMatch(back)
-    expect([await page.getByLabel('Phone').inputValue(), await page.locator('#logoShown').isVisible()]).toEqual([
-      '555 0100',
-      true,
-    ])
+    expect(await page.getByLabel('Phone').inputValue()).toBe('555 0100')
+    await page.locator('#logoShown').waitFor()
     await page.locator('#letterheadSave').click()
     await soon(() => says(page, 'letterheadMsg')).toMatch(/City is Ogden now\. Save again/)
     await page.locator('#letterheadSave').click()
@@ -295,12 +293,12 @@ describe('the distributor’s settings', () => {
 
     await page.locator('.orgBack:visible').click()
     await page.locator('#orgTiles [data-go=orgsettings]').click()
+    for (const form of ['rules', 'week']) await soon(() => says(page, `${form}Msg`)).toMatch(back)
     expect([await says(page, 'weekLate'), await says(page, 'bandsMsg')]).toEqual([
       expect.stringMatching(/Saturday\.$/),
       '',
     ])
     for (const form of ['rules', 'week']) {
-      await soon(() => says(page, `${form}Msg`)).toMatch(back)
       await page.locator(`#${form}Save`).click()
       await soon(() => says(page, `${form}Msg`)).toMatch(/^Saved/)
     }
