@@ -368,7 +368,10 @@ describe('a territory', () => {
     await deleteLogin(bo)
     await soon(told).toBe(`Expenses are left on the check-in of territory 12 ${owed12} Bo can’t`)
     await page.goto('app.html?v=orgterr')
-    for (const mine of [t12, marsh.t01]) await rowOf(page, mine).getByRole('button', { name: 'Make mine' }).click()
+    for (const mine of [t12, marsh.t01]) {
+      await rowOf(page, mine).getByRole('button', { name: 'Make mine' }).click()
+      await rowOf(page, mine).getByText('mine', { exact: true }).waitFor()
+    }
     await soon(told).toBe(`Expenses are left on the check-in of territory 12 ${owed12} Ann can still`)
   })
 
