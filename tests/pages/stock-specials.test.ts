@@ -41,7 +41,7 @@ async function ask(page: Page, part: string, qty: string): Promise<void> {
 test('asked for in a rep’s name, once, changed and withdrawn', async () => {
   const page = await card(admin)
   await settles(() => words(page, '#soEmpty')).toBe('Nothing has been asked for on this territory yet.')
-  expect(await page.locator('#soFor option').allInnerTexts()).toEqual(['me', 'Rae'])
+  await settles(() => page.locator('#soFor option').allInnerTexts()).toEqual(['me', 'Rae'])
   await ask(page, 'S1', '2')
   expect(await words(page, '#soMsg')).toBe('Pick the account this is for.')
   await page.locator('#soAcct').selectOption(store.id)

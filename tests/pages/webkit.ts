@@ -15,7 +15,7 @@ export interface WebKit {
   back(): Promise<unknown>
   /** Runs a function in the page. It travels as text: it knows its arguments and nothing else. */
   run<R, A extends unknown[]>(act: (...given: A) => R, ...given: A): Promise<Awaited<R>>
-  /** Clicks on an element, once it shows. */
+  /** Clicks on an element, once it shows and isn't disabled. */
   click(selector: string): Promise<unknown>
   /** Clicks on a box, and presses these keys. */
   type(selector: string, keys: string): Promise<unknown>
@@ -64,7 +64,7 @@ export async function startWebKit(): Promise<WebKit> {
   const tell = <T>(what: string, body: object = {}) => send<T>('POST', `/${sessionId}/${what}`, body)
   const find = (selector: string) => tell<Record<string, string>>('element', { using: 'css selector', value: selector })
   const click = (selector: string) =>
-    succeeds(async () => tell(`element/${Object.values(await find(selector))[0]}/click`))
+    succeeds(async () => tell(`element/${Object.values(await find(`${selector}:not(:disabled)`))[0]}/click`))
   const act = (type: string, actions: object[]) => tell('actions', { actions: [{ type, id: type, actions }] })
   await tell('window/rect', { width: 820, height: 1180 })
 
