@@ -275,42 +275,60 @@ test('on a tablet the keypad types a column of figures', async () => {
 })
 
 describe('figures typed faster than the line answers', () => {
-  const figures = ['12', '24', '6', '48', '30']
+  const figures = ['12.5', '24', '6,75', '0.5', '30']
   const parts = ['1', '2', '3', '4', '5']
-  const onFile = () => Promise.all(parts.map(async part => (await stored(part)).case_qty))
+  const onFile = () => Promise.all(parts.map(async part => (await stored(part)).size_oz))
   const slow = (answer: { opened: Promise<void> }) =>
     site.line.by(async (_call, pass) => {
       await answer.opened
       return pass()
     })
 
+  const typeKey = (page: Page, key: string) => page.keyboard.press(key)
+  const tapKey = (page: Page, key: string) => page.locator(`.rn-keypad [data-key="${key.replace(',', '.')}"]`).tap()
+
   test.each([
-    ['a keyboard', {}, (page: Page, key: string) => page.keyboard.press(key)],
-    ['the keypad', tablet, (page: Page, key: string) => page.locator(`.rn-keypad [data-key="${key}"]`).tap()],
+    ['a keyboard', {}, typeKey],
+    ['a keyboard in Firefox', { userAgent: 'Firefox/130.0' }, typeKey],
+    ['the keypad', tablet, tapKey],
   ])('on %s land each in its own product', async (_, options, press) => {
-    for (const part of parts) await aProduct(part, { case_qty: 88 })
+    for (const part of parts) await aProduct(part, { size_oz: 88 })
     const page = await open(admin, options)
     await pricesCame(page)
     const answer = gate()
     slow(answer)
     await row(page, '1').click()
-    const box = page.locator('#d_case_qty')
+    const box = page.locator('#d_size_oz')
     await (options === tablet ? box.tap() : box.click())
     if (options !== tablet) await box.selectText()
     for (const key of figures.flatMap(figure => [...figure.split(''), 'Enter'])) await press(page, key)
     answer.open()
     await settles(() => said(page)).toBe('Saved — that was the last one in this list.')
     await page.keyboard.type('7')
-    expect([await onFile(), await box.inputValue()]).toEqual([figures.map(Number), '30'])
+    expect([await onFile(), await box.inputValue()]).toEqual([figures.map(figure => figure.replace(',', '.')), '30'])
     await page.clock.runFor(3000)
     expect(await page.locator('#saveMsg').textContent()).toBe('')
+  })
+
+  test('go nowhere else when a box refuses one', async () => {
+    for (const part of parts) await aProduct(part)
+    const page = await open()
+    await choose(page, '1')
+    await page.locator('#d_size_oz').click()
+    const answer = gate()
+    slow(answer)
+    for (const key of ['1', 'Enter', '6', '-', '3', 'Enter', '7', 'Enter']) await page.keyboard.press(key)
+    answer.open()
+    await settles(() => page.locator('#d_size_oz:invalid').count()).toBe(1)
+    await quiet(page)
+    expect([await onFile(), await page.locator('#d_part').inputValue()]).toEqual([['1', null, null, null, null], '2'])
   })
 
   test('go nowhere else when one could not be saved', async () => {
     for (const part of parts) await aProduct(part)
     const page = await open()
     await choose(page, '1')
-    await page.locator('#d_case_qty').click()
+    await page.locator('#d_size_oz').click()
     site.line.by(refusing('rn_products', 'POST'))
     await page.keyboard.type('12')
     await page.keyboard.press('Enter')
@@ -319,7 +337,7 @@ describe('figures typed faster than the line answers', () => {
     await page.keyboard.type('24')
     await page.keyboard.press('Enter')
     await settles(() => said(page)).toBe('Saved')
-    expect(await onFile()).toEqual([12, null, null, null, null])
+    expect(await onFile()).toEqual(['12', null, null, null, null])
   })
 })
 
