@@ -8,6 +8,7 @@ import {
   type Insert,
   type Tables,
 } from '../data/index.ts'
+import { isNumberBox } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { client } from './client.ts'
 import { numberIn, withButtonOff } from './controls.ts'
@@ -183,8 +184,8 @@ export const unsavedBoxes = (form: string, names: string[]): UnsavedBox[] =>
   }))
 
 /** What a save makes of a control's value: “12.50” is the number 12.5, and blanks around a text are left out. */
-const savedAs = ({ type }: HTMLInputElement, value: Value) =>
-  typeof value === 'boolean' ? value : type === 'number' ? numberIn(value) : value.trim()
+const savedAs = (box: HTMLInputElement, value: Value) =>
+  typeof value === 'boolean' ? value : isNumberBox(box) ? numberIn(value) : value.trim()
 
 /**
  * Puts back what was typed in a form before its page was loaded again. The form has to be filled with what is on file. If that has changed since, the

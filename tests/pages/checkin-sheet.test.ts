@@ -100,8 +100,8 @@ const receipt = (n: number) => page.locator('#miscRows input').nth(2 * n)
 const price = (n: number) => page.locator('#miscRows input').nth(2 * n + 1)
 const ready = (from = page) => from.locator('#sheet[aria-busy=false]').waitFor()
 
-async function enter(who = rep, now = '2026-09-30T09:00'): Promise<Page> {
-  const entered = await open(`checkin.html?t=${north.id}`, { who, now })
+async function enter(who = rep, now = '2026-09-30T09:00', device = {}): Promise<Page> {
+  const entered = await open(`checkin.html?t=${north.id}`, { who, now, ...device })
   await entered.locator('#coverCard').waitFor()
   return entered
 }
@@ -338,8 +338,11 @@ test('a typed payment comes back, too, when the page is dropped once more before
   expect(await page.locator('#roaAmount').inputValue()).toBe('25')
 })
 
-test('a sheet that was saved before the dropped page heard of it is not said to be unsaved', async () => {
-  page = await enter()
+test.each([
+  ['a desktop', {}],
+  ['a tablet', tablet],
+])('on %s, a sheet that was saved before the dropped page heard of it is not said to be unsaved', async (_, device) => {
+  page = await enter(rep, '2026-09-30T09:00', device)
   await box('exp_gas').fill('12.5')
   await box('exp_auto').fill('30.00')
   await box('notes').fill('Two days at Alder ')

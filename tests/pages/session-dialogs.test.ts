@@ -164,6 +164,13 @@ describe('the number keypad', () => {
     expect(await page.locator('#b0').inputValue()).toBe('125.5')
   })
 
+  test('a text box with the keypad takes any text', async () => {
+    const page = await open(rep, '<input id="b0" class="num">', tablet, listen)
+    await page.locator('#b0').focus()
+    await page.keyboard.type('2 1/2')
+    expect(await page.locator('#b0').inputValue()).toBe('2 1/2')
+  })
+
   test('a figure below 0 is refused where none may be, and never becomes another one', async () => {
     const page = await open(rep, '<input id="b0" type="number" min="0" value="7">', {}, listen)
     const box = page.locator('#b0')

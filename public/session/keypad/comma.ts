@@ -1,8 +1,5 @@
 // Commas and signs in number boxes. Browsers drop commas silently, and 12,50 would be 1250. Here a comma is a decimal point wherever it can be one.
-
-/** Whether this is a box for a number, with the browser's own keys or with our keypad. */
-const isFigure = (target: unknown): target is HTMLInputElement =>
-  target instanceof HTMLInputElement && (target.type === 'number' || target.dataset.rnKeypad !== undefined)
+import { isNumberBox } from './keypad.ts'
 
 /** Leaves out blanks and the signs for money and percent. The Arabic decimal sign becomes a point, and a long minus sign a short one. */
 const figureOf = (text: string): string =>
@@ -82,7 +79,7 @@ export function setUpCommas(): void {
     'beforeinput',
     event => {
       const { target, data } = event
-      if (!isFigure(target) || !data || isOurs) return
+      if (!isNumberBox(target) || !data || isOurs) return
       const figure = figureOf(data)
       // No letters: 12e5 would be more than a million, and 12e an empty box.
       if (!figure || /^[a-z]$/i.test(figure) || wouldBlank(target, figure)) return event.preventDefault()

@@ -56,6 +56,9 @@ function rnKeypadWanted(): boolean {
   return wish ? wish === 'on' : matchMedia('(pointer: coarse)').matches
 }
 
+/** The number boxes that our keypad has turned into text boxes. */
+const formerNumberBoxes = new WeakSet<HTMLInputElement>()
+
 /** Gives our keypad to the number boxes under `root`, in place of the device's keyboard. Answers how many there are. */
 function claim(root?: ParentNode | null, selector = 'input.num'): number {
   if (!rnKeypadWanted()) return 0
@@ -64,11 +67,17 @@ function claim(root?: ParentNode | null, selector = 'input.num'): number {
     box.dataset.rnKeypad = ''
     box.inputMode = 'none'
     box.autocomplete = 'off'
+    if (box.type !== 'number') continue
     // A number box would lose the "3." of a decimal that is being typed.
-    if (box.type === 'number') box.type = 'text'
+    box.type = 'text'
+    formerNumberBoxes.add(box)
   }
   return boxes.length
 }
+
+/** Whether this is a number box, also if our keypad has turned it into a text box. */
+export const isNumberBox = (target: unknown): target is HTMLInputElement =>
+  target instanceof HTMLInputElement && (target.type === 'number' || formerNumberBoxes.has(target))
 
 /** Whether this is a box that has our keypad. */
 const isClaimed = (target: unknown): target is HTMLInputElement =>
