@@ -91,7 +91,7 @@ export function wireGridKeys(
     const rowStep = ({ Enter: event.shiftKey ? -1 : 1, ArrowDown: 1, ArrowUp: -1 } as const)[key]
     const columnStep = across && isFigure(box) ? { ArrowLeft: -1, ArrowRight: 1 }[key] : undefined
     if (!rowStep && !columnStep) return
-    // Otherwise the browser would change the figure in a number box when an arrow is pressed.
+    // Otherwise the browser would also move the caret, and the figure in the next box would no longer be selected.
     event.preventDefault()
     const column = across && key === 'Enter' && anchor?.row === row ? anchor.place : place
     anchor = null

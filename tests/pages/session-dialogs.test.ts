@@ -157,10 +157,11 @@ describe('the number keypad', () => {
   test.each([
     ['a keyboard', {}],
     ['a keyboard beside the keypad', tablet],
-  ])('a letter or sign that slips into a figure on %s is left out', async (_, on) => {
+  ])('a letter, sign or arrow key that slips into a figure on %s is left out', async (_, on) => {
     const page = await open(rep, grid(1), on, listen)
     await page.locator('#b0').selectText()
     await page.keyboard.type('$12e5 %.,5')
+    await page.keyboard.press('ArrowDown')
     expect(await page.locator('#b0').inputValue()).toBe('125.5')
   })
 

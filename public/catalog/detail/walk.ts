@@ -124,8 +124,6 @@ export function wireWalk(): void {
       if (key === 'Tab') holdKey(event, () => goToBox(shiftKey ? -1 : 1))
       if (key === ' ' && target.type === 'checkbox')
         holdKey(event, () => (document.activeElement as HTMLElement).click())
-      // Until the next product shows, the arrow keys do nothing: they would change a figure that has just been saved.
-      if (key === 'ArrowUp' || key === 'ArrowDown') event.preventDefault()
     }
   })
   // The page's own keypad causes no keyboard events, so its keys are held back here.

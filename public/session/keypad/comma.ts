@@ -1,4 +1,5 @@
-// Commas and signs in number boxes. Browsers drop commas silently, and 12,50 would be 1250. Here a comma is a decimal point wherever it can be one.
+// Commas, signs and arrow keys in number boxes. Browsers drop commas silently, and 12,50 would be 1250. Here a comma is a decimal point wherever it can
+// be one.
 import { isNumberBox } from './keypad.ts'
 
 /** Leaves out blanks and the signs for money and percent. The Arabic decimal sign becomes a point, and a long minus sign a short one. */
@@ -72,7 +73,15 @@ function endRefusal(): void {
 export function setUpCommas(): void {
   // A box that has refused a minus sign takes digits again after a press, after a key such as Backspace, or once it has lost the focus.
   for (const act of ['focusout', 'pointerdown']) document.addEventListener(act, endRefusal, true)
-  document.addEventListener('keydown', ({ key }) => key.length > 1 && endRefusal(), true)
+  document.addEventListener(
+    'keydown',
+    event => {
+      if (event.key.length > 1) endRefusal()
+      // The browser would change the figure: 45.00 to 44.99. People press these keys to get to the next box.
+      if (/^Arrow(Up|Down)$/.test(event.key) && isNumberBox(event.target)) event.preventDefault()
+    },
+    true,
+  )
   /** The box in which a comma has just become a point. If three digits follow, it separated thousands after all. */
   let boxWithPoint: HTMLInputElement | null = null
   document.addEventListener(
