@@ -3,10 +3,14 @@ import { guardUnsavedWork } from '../page/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import type { OrderLine } from './lines.ts'
 import { page } from './state.ts'
+import { takenOff } from './suggest.ts'
 
-/** The quantities that somebody has typed, as text to compare. */
+/** The quantities that somebody has typed, as text to compare. Lines that were taken off have 0. */
 export const typedLinesText = (): string =>
-  JSON.stringify(page.LINES.filter(({ own }) => own).map(({ key, order }) => [key, order]))
+  JSON.stringify([
+    ...page.LINES.filter(({ own }) => own).map(({ key, order }) => [key, order]),
+    ...[...takenOff].map(key => [key, '0']),
+  ])
 
 /** The typed quantities of the order that was placed last. */
 let placedLinesText = typedLinesText()
@@ -22,11 +26,15 @@ const ask = (): Promise<boolean> =>
     danger: true,
   })
 
+/** Whether the order that was placed last had this quantity of a part. */
+const isPlaced = (key: string, order: string) => placedLinesText.includes(JSON.stringify([key, order]))
+
 /** The lines whose typed quantities are not ordered yet. */
-export const linesToOrder = (): OrderLine[] =>
-  page.LINES.filter(({ own, key, order }) => own && !placedLinesText.includes(JSON.stringify([key, order])))
+export const linesToOrder = (): OrderLine[] => page.LINES.filter(({ own, key, order }) => own && !isPlaced(key, order))
+/** The keys of the lines that were taken off since the last order. */
+export const keysTakenOff = (): string[] => [...takenOff].filter(key => !isPlaced(key, '0'))
 
 /** Whether quantities are typed that weren't ordered. */
-const isTyped = (): boolean => typedLinesText() !== placedLinesText
+const isTyped = (): boolean => linesToOrder().length > 0 || keysTakenOff().length > 0
 
 export const wireLeave = (): void => guardUnsavedWork({ isDirty: isTyped, ask })

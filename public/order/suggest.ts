@@ -7,8 +7,8 @@ import { page, pctNow, wirePadding, worksInWarehouse } from './state.ts'
 import { render } from './table.ts'
 import { weeks } from './weeks.ts'
 
-/** The keys of parts that somebody has taken off the order while a new suggestion was being computed. The new suggestion leaves them out. */
-const takenOff = new Set<string>()
+/** The keys of parts that were taken off the order since somebody last asked for a suggestion. One that is still being computed leaves them out. */
+export const takenOff = new Set<string>()
 export const noteTakenOff = (key: string): void => void takenOff.add(key)
 
 /** Reads what the warehouse holds of each part, by the part's key (`rnKeyOf`). */

@@ -221,6 +221,18 @@ test('what was ordered by then does not come back with the page, nor a part that
   await drop(page)
   await says(/What you typed here before is back, except for Q10\. It isn’t saved yet\. Drop it$/)
   expect([await box('P').inputValue(), await box('Q9').inputValue()]).toEqual(['12', '5'])
+
+  // A line that was taken off stays off, until somebody drops what was typed.
+  const parts = () => page.locator('#orderRows .mono').allInnerTexts()
+  await box('Q9').fill('0')
+  await box('Q9').press('Tab')
+  await settles(parts).toEqual(['P'])
+  await drop(page)
+  await says(/What you typed here before is back\. It isn’t saved yet\. Drop it$/)
+  expect(await parts()).toEqual(['P'])
+  await page.locator('#orderMsg a').click()
+  await page.locator('#rnConfYes').click()
+  await settles(parts).toEqual(['P', 'Q9'])
 })
 
 test('a double press takes one line off, and leaves the one that moves up under it', async () => {
