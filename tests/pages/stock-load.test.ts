@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { drop, settles, tablet } from './kit.ts'
-import { losing, refusing, writes } from './line.ts'
+import { gate, losing, refusing, writes } from './line.ts'
 
 const { site, device, open } = frame()
 
@@ -497,6 +497,34 @@ test('a ticket comes back as it was typed when an iPad has dropped the page, and
   await shows('hand')
   await page.locator('#loadsWait button', { hasText: 'Open' }).waitFor()
   expect(await page.locator('#v-load.on').count()).toBe(0)
+})
+
+test('a ticket that was typed before an iPad dropped the page is asked for once', async () => {
+  await enter()
+  await ask({ A: '12', B: '3' })
+  // On a slow line, the rep presses Load before the ticket is back.
+  const slow = gate()
+  site.line.by(async (call, pass) => {
+    if (call.path.includes('/rn_stock_docs?select=status&')) await slow.opened
+    return pass()
+  })
+  await drop(page)
+  await shows('hand')
+  const button = (await page.locator('#loadBtn').boundingBox())!
+  await page.mouse.click(button.x + 5, button.y + 5)
+  slow.open()
+  await says('What you typed here before is back. It isn’t saved yet. Drop it')
+
+  goneWith('rn_stock_doc_lines')
+  await page.locator('#loadSave').click()
+  await page.locator('#rnSayOk').waitFor()
+  site.line.by()
+  await drop(page)
+  await settles(() => words('#stockMsg')).toBe(
+    'Your earlier ticket was saved after all, with 2 lines. It is under Loads waiting.',
+  )
+  await shows('hand')
+  expect(await tickets()).toHaveLength(1)
 })
 
 test('what is ticked comes back when an iPad has dropped the page, but no load that is received by then', async () => {

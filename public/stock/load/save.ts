@@ -1,6 +1,6 @@
 // Saves the load ticket, in several requests. If only some of them go through, the ticket has too many lines rather than none, and the next press
 // does the rest.
-import { batches, NO_SIGNAL, saveRows, sayValueNow } from '../../data/index.ts'
+import { batches, changesOf, NO_SIGNAL, saveRows, sayValueNow } from '../../data/index.ts'
 import { client, deleteRefusal, readWarehouse, refusal, tell, withButtonOff } from '../../page/index.ts'
 import { counted, rnSay } from '../../theme/index.ts'
 import { billOf, canonOf, loadProducts, prodOf } from '../parts.ts'
@@ -8,7 +8,7 @@ import { tidy } from '../figures.ts'
 import { changed, page } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { lineText, markLoadSaved } from './leave.ts'
-import { lineOf, readLines } from './open.ts'
+import { lineOf, readLines, type StoredLine } from './open.ts'
 import { drawLoad } from './show.ts'
 import { figure, isReceiving, type Load, type LoadLine, type Stored } from './ticket.ts'
 
@@ -92,6 +92,17 @@ function rowOf({ id: stock_doc_id, mode, isFilled }: Load, line: LoadLine, { ask
       added_at: isFilled ? new Date().toISOString() : null,
     },
   }
+}
+
+/** Whether a save of the ticket on the screen would change nothing. `onFile`: its lines as they are on file. */
+export function isOnFile(load: Load, onFile: StoredLine[]): boolean {
+  const filledLines = page.LROWS.filter(hasQuantity)
+  const isSaved = (line: LoadLine, sort: number) => {
+    const there = onFile.find(({ id }) => id === line.id)
+    return !!there && !Object.keys(changesOf(rowOf(load, line, storedOf(line, sort)).now, there)).length
+  }
+  const isTakenOff = ({ id }: StoredLine) => load.linesShown.has(id) && !filledLines.some(line => line.id === id)
+  return filledLines.every(isSaved) && !onFile.some(isTakenOff)
 }
 
 /** Saves the lines that are new or were changed. Answers null, or why they were not saved. */
@@ -209,6 +220,10 @@ function outcome(blank: LoadLine[], pulledWords: string, { why, pulled }: Remova
 /** The id of a ticket whose last save got no answer. */
 let unansweredTicket: string | null = null
 
+/** The message that an earlier ticket was saved after all. `n`: how many lines it has. */
+export const savedAfterAll = (n: number): string =>
+  `Your earlier ticket was saved after all, with ${counted(n, 'line')}. It is under Loads waiting.`
+
 /** The message that an earlier ticket was saved after all, if the rep had left it before the save was answered. Otherwise ''. */
 export async function lookForEarlier(): Promise<string> {
   if (!unansweredTicket) return ''
@@ -219,9 +234,7 @@ export async function lookForEarlier(): Promise<string> {
     .maybeSingle()
   if (error) return ''
   unansweredTicket = null
-  return data
-    ? `Your earlier ticket was saved after all, with ${counted(data.rn_stock_doc_lines[0]!.count, 'line')}. It is under Loads waiting.`
-    : ''
+  return data ? savedAfterAll(data.rn_stock_doc_lines[0]!.count) : ''
 }
 
 /**

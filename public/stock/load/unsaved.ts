@@ -1,9 +1,11 @@
 // A load ticket that is being worked on comes back when the browser has dropped the page and loads it again.
-import { backWords, client, keepUnsaved, tell } from '../../page/index.ts'
+import { backWords, client, keepUnsaved, tell, withViewLocked } from '../../page/index.ts'
 import { loadProducts } from '../parts.ts'
 import { page } from '../state.ts'
 import { asking, isShowing } from '../views.ts'
 import { loadDirty, markLoadSaved, savedTexts } from './leave.ts'
+import { readLines } from './open.ts'
+import { isOnFile, savedAfterAll } from './save.ts'
 import { showLoad } from './show.ts'
 
 /** Whether the rep is leaving the page. Ticks are then given up without a question, so they must not come back. */
@@ -34,16 +36,22 @@ export async function showUnsavedLoad(): Promise<void> {
   const before = unsaved.peek()
   if (!before) return
   const isWanted = asking()
-  const [ticket, catalogueError] = await Promise.all([
-    client.from('rn_stock_docs').select('status').eq('id', before.id).maybeSingle(),
-    loadProducts(),
-  ])
+  // The rep can't begin another ticket meanwhile: once that was saved, this one would still come back, and its goods would be requested twice.
+  const [ticket, onFile, catalogueError] = await withViewLocked('v-hand', () =>
+    Promise.all([
+      client.from('rn_stock_docs').select('status').eq('id', before.id).maybeSingle(),
+      readLines(before.id),
+      loadProducts(),
+    ]),
+  )
   if (catalogueError || !isWanted()) return
   const { load, lines, saved } = unsaved.take()!
-  // The rep may have pressed Receive and gone to another application at once.
+  // The rep may have pressed Receive or Save, and gone to another application at once.
   if (ticket.data && ticket.data.status !== 'draft') return tell('stockMsg', 'This load is already on your van.')
   page.LOAD = { ...load, linesShown: new Set(load.linesShown) }
   page.LROWS = lines
+  if (ticket.data && onFile.data && !lines.some(({ checked }) => checked) && isOnFile(page.LOAD, onFile.data))
+    return tell('stockMsg', savedAfterAll(onFile.data.length), 'ok')
   showLoad()
   markLoadSaved(saved)
   tell('loadMsg', backWords(), 'busy')
