@@ -379,6 +379,7 @@ test('what the rep takes off a ticket keeps the rest of it from nobody', async (
   const takeOff = (part: string) =>
     site.backend.sql('delete from rn_stock_doc_lines where stock_doc_id = $1 and part_no = $2', [id, part])
   const page = await atSheet(pia)
+  await box(page, 'B').fill('4')
   await takeOff('B')
   await box(page, 'A').fill('7')
   await page.locator('#sheetSave').click()
@@ -388,6 +389,9 @@ test('what the rep takes off a ticket keeps the rest of it from nobody', async (
   await page.locator('#sheetPull').click()
   await says(page, 'This load changed under you — reloading it.')
   expect([(await docOf(id))!.pulled_by, await lines()]).toEqual([null, ['A 12 7']])
+  // Nothing is left that could be saved, so nobody is asked about it.
+  await page.locator('nav a', { hasText: 'Help' }).click()
+  await page.waitForURL(/help\.html/)
 })
 
 test('nothing is signed that was added while the signature was on its way', async () => {

@@ -76,6 +76,12 @@ export function dropTyped(line: PullLine): void {
   line.pulled = tidy(firstQty(line))
 }
 
+/** Drops what was typed on lines that were taken off this load since. `lines`: those that it still has. */
+export function dropGone(load: string, lines: PullLine[]): void {
+  for (const [id, { stock_doc_id }] of TYPED)
+    if (stock_doc_id === load && !lines.some(line => line.id === id)) TYPED.delete(id)
+}
+
 const personName = async (id: string) => (await client.rpc('rn_person_name', { p_id: id })).data
 
 /** Reads people's names. Answers them by the people's ids. */

@@ -5,7 +5,7 @@ import { loadOne } from '../queue/read.ts'
 import { changed, page, type Load } from '../state.ts'
 import { backToQueue, isShowing, show, type View } from '../views.ts'
 import { totals } from './figures.ts'
-import { areBack, readLines } from './lines.ts'
+import { areBack, dropGone, readLines } from './lines.ts'
 import { loadLoadRiders } from './riders.ts'
 import { render } from './sheet.ts'
 import { loadPriceBasis } from './value.ts'
@@ -45,6 +45,7 @@ export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding
     else void rnSay('Could not read the lines', unread)
     return openedFrom !== 'sheet'
   }
+  dropGone(id, lines)
   const load = page.QUEUE.find(one => one.id === id)
   tell('pullMsg', load ? '' : CHANGED_WORDS)
   if (!load) return openedFrom === 'queue' || backToQueue()
