@@ -28,6 +28,11 @@ export const unanswered = {
         .map(key => device.read(key) ?? idsOfPage.get(key)!),
     ),
   ],
+  /** Notes the id of an act that was sent, or may have been. */
+  note(act: string, id: string): void {
+    idsOfPage.set(deviceKey(act), id)
+    device.write(deviceKey(act), id)
+  },
   /** Forgets the id of an act that has had its answer. */
   answered(act: string): void {
     idsOfPage.delete(deviceKey(act))
@@ -39,8 +44,7 @@ export const unanswered = {
     request: (id: string) => PromiseLike<A>,
     id = unanswered.id(act) ?? crypto.randomUUID(),
   ): Promise<A> {
-    idsOfPage.set(deviceKey(act), id)
-    device.write(deviceKey(act), id)
+    unanswered.note(act, id)
     const answer = await request(id)
     if (tellsOutcome(answer)) unanswered.answered(act)
     return answer

@@ -4,8 +4,8 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { drop, quiet, settles } from './kit.ts'
-import { gate, late } from './line.ts'
+import { drop, putAway, quiet, settles } from './kit.ts'
+import { gate, holding, late } from './line.ts'
 
 const { site, open } = frame()
 
@@ -214,8 +214,18 @@ test('a transfer comes back when an iPad has dropped the page, and can be sent',
   expect(await page.locator('#countRows input').inputValue()).toBe('3')
   await page.locator('#countPost').click()
   expect(await words(page, '#rnConfirm')).toMatch(/^Send this transfer to 14\? 1 line, 3 units off 12\./)
+  // The answer comes in the background, and the browser stops the page before the tab has forgotten the sheet.
+  const answer = gate()
+  site.line.by(holding(answer))
   await page.locator('#rnConfYes').click()
+  await page.locator('#v-count[inert]').waitFor()
+  await putAway(page)
+  const kept = await page.evaluate(() => Object.fromEntries(Object.entries(sessionStorage)))
+  await page.addInitScript(items => void Object.assign(sessionStorage, items), kept)
+  answer.open()
   await shows(page, 'xfer')
+  await page.reload()
+  await settles(() => words(page, '#stockMsg')).toBe('Your earlier try went through after all: 1 line, 3 units to 14.')
 })
 
 test('of two people who share a van only what it still holds can be sent', async () => {

@@ -17,8 +17,10 @@ interface Answer {
 /** The name under which `unanswered` keeps the id of a posting until there is an answer. */
 const actName = (mode: CountMode) => [mode, page.LOC!.id, page.ME!.id].join(' ')
 
-/** Whether a sheet for this use was posted and got no answer. */
-export const isUnanswered = (mode: CountMode): boolean => !!unanswered.id(actName(mode))
+/** The id under which a sheet for this use was posted, as long as there is no answer; else null. */
+export const unansweredId = (mode: CountMode): string | null => unanswered.id(actName(mode))
+/** Notes that a sheet for this use was posted under this id, and that the page may not have heard of the answer. */
+export const noteUnanswered = (mode: CountMode, id: string): void => unanswered.note(actName(mode), id)
 
 /** Posts the count sheet with this request. Answers what the database has answered, or, as text, why the sheet is not posted. */
 export async function post<Said>(request: (id: string) => PromiseLike<Answer>): Promise<Said | string> {

@@ -7,7 +7,7 @@ import { billOf, byBill, keyOf } from '../parts.ts'
 import { page, type CountRow } from '../state.ts'
 import { fillVans } from '../transfer/send.ts'
 import { isShowing } from '../views.ts'
-import { isUnanswered, lookForEarlier } from './ledger.ts'
+import { lookForEarlier, noteUnanswered, unansweredId } from './ledger.ts'
 import { isPosting } from './posting.ts'
 import { openSheet, renderCount } from './sheet.ts'
 import { startCount } from './start.ts'
@@ -22,6 +22,8 @@ const sheetNow = () => ({
   van: boxOf('xferTo').value,
   /** Whether the sheet was being posted. It was locked then, so nothing was typed that isn't posted with it. */
   wasPosting: isPosting(),
+  /** The id under which the sheet was sent; null if it wasn't sent yet. */
+  sentAs: isPosting() ? unansweredId(page.COUNT_MODE) : null,
 })
 type Sheet = ReturnType<typeof sheetNow>
 
@@ -31,7 +33,7 @@ const unsaved = keepUnsaved(
 )
 
 /** Whether the sheet was posted before the page could be told, or its stock order was received by somebody else. If so, a message says it. */
-async function isPosted({ mode, order, wasPosting }: Sheet): Promise<boolean> {
+async function isPosted({ mode, order, wasPosting, sentAs }: Sheet): Promise<boolean> {
   if (order) {
     const { data } = await client.from('rn_stock_docs').select('status').eq('id', order.id).maybeSingle()
     const isReceived = data?.status === 'posted'
@@ -40,6 +42,8 @@ async function isPosted({ mode, order, wasPosting }: Sheet): Promise<boolean> {
     return isReceived
   }
   if (!wasPosting) return false
+  // If the answer came just before the browser stopped the page, the device has forgotten the id. Under another one, the sheet could be posted twice.
+  if (sentAs) noteUnanswered(mode, sentAs)
   const earlier = await lookForEarlier(mode)
   if (!('words' in earlier && earlier.words)) return false
   await readHand()
@@ -84,7 +88,7 @@ export async function showUnsavedCount(): Promise<void> {
   const { mode, rows, order, van } = before
   // Goods that have moved since make a count wrong, so it begins anew. Without signal that can't be done, but posting a sheet asks about such goods,
   // too. If its posting got no answer, the sheet has to be posted again as it was: only then nothing counts twice.
-  if (mode === 'count' && !page.UNREAD && !isUnanswered(mode)) await startCount()
+  if (mode === 'count' && !page.UNREAD && !unansweredId(mode)) await startCount()
   if (mode === 'transfer') await fillVans()
   const isAnew = isShowing('count') && page.COUNT_MODE === mode
   if (!isAnew && !isShowing('hand')) return
