@@ -1,6 +1,6 @@
 // What was typed on the sheet and not saved comes back when the browser has dropped the page and loads it again.
 import { backWords, keepUnsaved, tell } from '../../page/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, withAnd } from '../../theme/index.ts'
 import { typePaymentAgain, unsavedPayment } from '../save/roa.ts'
 import { page } from '../state.ts'
 import { boxesTyped, typeBoxesAgain, typedInBoxes } from './boxes.ts'
@@ -31,6 +31,10 @@ export function putBack(): void {
   if (work.receipts && $('expenses').inert) missing.push('the receipts')
   else if (work.receipts) typeReceiptsAgain(work.receipts)
   retotal()
-  if (hasUnsavedInput() || missing.length) tell('saveMsg', backWords(missing), 'busy')
+  if (hasUnsavedInput()) tell('saveMsg', backWords(missing), 'busy')
+  else if (missing.length) {
+    const words = `These expenses were turned in meanwhile, so what you typed for ${withAnd(missing)} is not back.`
+    tell('saveMsg', words, 'busy')
+  }
   if (work.payment) void typePaymentAgain(work.payment)
 }
