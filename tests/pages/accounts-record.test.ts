@@ -474,6 +474,14 @@ describe('a record with unsaved work', () => {
     await page.reload()
     await page.locator('#v-detail.on').waitFor()
     expect(await said(page)).toBe('')
+
+    // A figure that can't be read doesn't come back, and leaves the one on file.
+    await type(page, { phone: '555 0150' })
+    await page.locator('#f_markup').fill('')
+    await page.locator('#f_markup').pressSequentially('60+5')
+    await page.reload()
+    await settles(() => said(page)).toMatch(/^What you typed here before is back, except for Parts markup %\./)
+    expect(await value(page, 'f_markup')).toBe('67.5')
   })
 
   test('is left by Back only after a question, as often as it is pressed', async () => {

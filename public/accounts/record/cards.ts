@@ -86,18 +86,17 @@ function asText(state: unknown): string {
 export const isChanged = (card: RecordCard): boolean =>
   savedStates.has(card) && asText(savedStates.get(card)) !== asText(card.state?.())
 
-/** Says which box of a card can't be read, such as a date without its year. Its value is blank, so a save would delete the one on file. */
-function whyUnread({ at }: RecordCard): string | undefined {
-  const boxes = at ? [...$(at).querySelectorAll('input')] : []
-  const unread = boxes.find(({ validity }) => validity.badInput)
-  const name = unread?.ariaLabel || unread?.labels?.[0]?.firstChild?.textContent?.trim()
-  return unread && `${name} can’t be read. Type it again, or empty its box.`
-}
+/** The names of a card's boxes that can't be read, such as a date without its year. Their values are blank, so a save would delete those on file. */
+export const unreadBoxes = ({ at }: RecordCard): string[] =>
+  (at ? [...$(at).querySelectorAll('input')] : [])
+    .filter(({ validity }) => validity.badInput)
+    .map(({ ariaLabel, labels }) => ariaLabel || labels?.[0]?.firstChild?.textContent?.trim() || '')
 
 /** Saves one card. Until that has succeeded, any of its changes may be on file or not, so they count as doubtful. */
 export async function saveCard(card: RecordCard, account: Account): Promise<SaveOutcome> {
-  const failed = whyUnread(card)
-  if (failed) return { failed, after: 'Saved' }
+  const [unread] = unreadBoxes(card)
+  if (unread !== undefined)
+    return { failed: `${unread} can’t be read. Type it again, or empty its box.`, after: 'Saved' }
   const [now, was] = [card.state?.(), savedState(card)]
   noteSaved(card, inDoubt(was, now))
   const step = (await card.save?.(account, now, was)) ?? {}

@@ -2,7 +2,7 @@
 import { inDoubt } from '../../data/index.ts'
 import { backWords, keepUnsaved } from '../../page/index.ts'
 import { page } from '../state.ts'
-import { allCards, isChanged, noteSaved, savedState, type RecordCard } from './cards.ts'
+import { allCards, isChanged, noteSaved, savedState, unreadBoxes, type RecordCard } from './cards.ts'
 import { sayIsBack } from './save.ts'
 
 /** What the tab keeps of a card: what was typed there, and the state that `savedState` answers. */
@@ -10,6 +10,8 @@ const workOf = (card: RecordCard) => ({
   at: card.at!,
   typed: card.typed?.() ?? card.state!(),
   was: savedState(card),
+  /** The names of boxes that hold something that can't be read. A page of version 1.3.3 has kept none. */
+  unread: unreadBoxes(card) as string[] | undefined,
 })
 
 const unsaved = keepUnsaved(
@@ -35,6 +37,7 @@ function retype({ at, typed, was }: ReturnType<typeof workOf>): boolean {
 
 /** Puts back what was typed on the cards of this record, which have just been filled. */
 export function putBack(): void {
-  const places = (unsaved.take() ?? []).filter(retype).map(({ at }) => at)
-  if (places.length) sayIsBack(places, backWords())
+  const back = (unsaved.take() ?? []).filter(retype)
+  const places = back.map(({ at }) => at)
+  if (places.length) sayIsBack(places, backWords(back.flatMap(({ unread }) => unread ?? [])))
 }

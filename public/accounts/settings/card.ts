@@ -77,9 +77,15 @@ export const settingsCard: RecordCard<NameAndSettings> = {
   readAgain: readTermPending,
   seed: ({ id, name }) => show({ name, settings: settingsOf(id) }),
   state: () => ({ name: nameBox().value.trim(), settings: readForm('f_') }),
+  typed() {
+    const { name, settings } = settingsCard.state!()
+    // A box that can't be read is left out, and later shows what is on file.
+    const isRead = ([column]: [string, unknown]) => !controlOf('f_', column).validity.badInput
+    return { name, settings: Object.fromEntries(Object.entries(settings).filter(isRead)) }
+  },
   retype({ name, settings }) {
-    const inForce = settingsOf(page.CURRENT!.id)?.terms
-    show({ name, settings: { ...settings, terms: inForce } as Partial<Settings> })
+    const onFile = settingsOf(page.CURRENT!.id)
+    show({ name, settings: { ...onFile, ...settings, terms: onFile?.terms } as Partial<Settings> })
     // The box offers the terms in force and the requested ones by now. One of these is chosen, not what the person chose.
     const [box, terms] = [controlOf('f_', 'terms'), (settings.terms ?? '') as string]
     addOption(box, terms, terms)
