@@ -492,6 +492,16 @@ test('cleared and signed again, a document keeps its first handover and moves no
   const { delivered_at, doc_date, week_ending } = before
   expect(await stands(call.invoice)).toMatchObject({ status: 'signed', delivered_at, doc_date, week_ending })
   expect([await onVan(), (await payments()).length]).toEqual([4, 1])
+
+  // The check never came, and the rep leaves the amount blank.
+  await open(call.invoice)
+  await clear()
+  await drawn()
+  await page.locator('#payAmount').fill('')
+  await page.locator('#signSubmit').click()
+  await settles(() => words('#listSub')).toContain(
+    'nothing was taken again. If it never came, void the invoice, press Not kept, and raise it again.',
+  )
 })
 
 test('an amount beyond what is due is asked about once, and one that was mistyped all the same is corrected', async () => {

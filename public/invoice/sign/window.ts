@@ -122,11 +122,14 @@ function refusalWords(
   return `${details === 'submit' ? 'Could not submit' : 'Could not save'}: ${message}`
 }
 
-/** What else to tell the rep after a signature was saved: what was not done as expected. */
-function remarksOn({ moved, recorded }: Signed): string {
+/** What else to tell the rep after a signature was saved: what was not done as expected. `payments`: those that were sent with the signature. */
+function remarksOn({ moved, recorded }: Signed, payments: Signature['payments']): string {
   return [
     recorded &&
       `A payment of ${money(recorded)} is already recorded against this document, so nothing was taken again.`,
+    recorded &&
+      payments?.every(({ amount }) => amount === null) &&
+      'If it never came, void the invoice, press Not kept, and raise it again.',
     moved.length > 0 && 'One of the other documents changed under you — open it and sign it there.',
   ]
     .filter(Boolean)
@@ -176,7 +179,7 @@ async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<voi
     if (result.paper) return say(CHANGED_WORDS)
     return sayGone(signing.paper.doc, 'signed')
   }
-  const remarks = remarksOn(result)
+  const remarks = remarksOn(result, signature.payments)
   if (submits)
     return finishSubmit(
       result,
