@@ -94,7 +94,7 @@ test('a void names what goes with it, signed and paid, and asks whether its mone
   )
   // An Enter that was still pressed down gives the answer that loses nothing: the money was kept.
   await page.keyboard.press('Enter')
-  await said().toContain("$50.00 counts for this store's next invoice.")
+  await said().toContain("$50.00 counts for this store's next invoice. The call is open again: back to the visit")
   expect(await payments()).toEqual(['77 40 VOD-000001 void', '78 10 VOD-000001 void'])
 
   // The next invoice names this money. A store that is billed pays nothing now, one that pays by check pays the rest, and an independent shop

@@ -173,7 +173,7 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
     doc.account_id,
     [doc, ...paper.open].map(({ id }) => id),
   )
-  const [opened] = await Promise.all([undo && reopenedWords(doc), readAgain(doc)])
+  const [opened] = await Promise.all([!carry && reopenedWords(doc), readAgain(doc)])
   return [
     html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${money}${carried}${opened}${keptWords(back)}${signedStayWords(paper.signed)}`,
     back.kept.length || carriedTone === 'busy' ? 'busy' : tone,
