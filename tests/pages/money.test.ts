@@ -188,14 +188,25 @@ test('money that waits goes whole onto one invoice: what is over stays there, an
   await settles(due).toEqual(['85.00', 'The document totals $85.00.'])
 })
 
-test('an admin who states money of a turned-in week anew is told where that shows', async () => {
+test('whoever corrects money of a turned-in week is told how: a rep reopens it first, an admin reads where that shows', async () => {
   const { distributor_id, territory, invoice } = call
+  await signed(invoice, 'signed')
   await paid(invoice, 40, '77', '2026-10-09')
   const sheet = { distributor_id, territory_id: territory.id, week_ending: '2026-10-09' }
   await aRow(site.backend, 'rn_week_checkins', { ...sheet, submitted_at: '2026-10-10T15:00:00Z' })
+  const clear = async () => {
+    await open(invoice)
+    await page.locator('#docMore').click()
+    await page.locator('#signClear').click()
+    await settles(question).toContain('Clear')
+    return question()
+  }
+  const remedy = 'To correct it, first reopen that week under Check-in.'
+  expect(await clear()).toContain(remedy)
   const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
   device = await aDevice({ who: admin, now: THE_DAY })
-  await open(invoice)
+  expect(await clear()).not.toContain(remedy)
+  await page.locator('#rnConfYes').click()
   await page.locator('#signDoc').click()
   await settles(() => words('#payNote')).toContain(
     'It is turned in with the week ending 10/09/2026: that sheet shows a correction once it is reopened.',

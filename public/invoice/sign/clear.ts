@@ -10,10 +10,16 @@ export async function clearSign(doc: Doc): Promise<void> {
   const question = doc.signed_on_paper
     ? 'Clear this? It says the printed copy was signed in ink.'
     : 'Clear the signature?'
+  /** The document with its payments, as the list of the call's documents has it. */
+  const own = page.PAPER?.call.find(({ id }) => id === doc.id)
+  /** Whether the week of its payment is turned in, so that the next signature can't correct the payment. */
+  const isTurnedIn = !own?.payment && own?.booked.some(({ moved_from }) => !moved_from)
+  const remedy =
+    "The payment's week is turned in, so signing again doesn't change the payment. To correct it, first reopen that week under Check-in."
   if (
     !(await rnConfirm(
       `${question}\n\nThe clearing is recorded, the document goes back to where it was, and signing again is a fresh act ` +
-        '— a signature is never replaced in place.',
+        `— a signature is never replaced in place.${isTurnedIn ? `\n\n${remedy}` : ''}`,
       { ok: 'Clear' },
     ))
   )
