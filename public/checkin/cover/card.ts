@@ -26,11 +26,12 @@ function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine
     ? 'Turned in with this sheet — reopen it to correct this'
     : `Taken at signature on ${doc} — corrected on the document, not here`
   const title = gone ? 'Its document was deleted — remove this payment' : 'Remove'
-  return html`<p class="line"><span>${[who, doc, reference].filter(Boolean).join(' · ')}</span> <b>${money(amount)}</b>
+  const mayRemove = (roa || gone) && !isTurnedIn
+  return html`<p class="line"><span>${[who, doc, reference].filter(Boolean).join(' · ')}</span> <b${!mayRemove && html` title="${lockedTitle}"`}>${money(amount)}</b>
     ${
-      (roa || gone) && !isTurnedIn
+      mayRemove
         ? html`<button type="button" class="btn quiet sm noprint" data-remove="${id}"${gone && html` data-gone`} title="${title}" aria-label="${title}">×</button>`
-        : html`<i class="noprint" title="${lockedTitle}"></i>`
+        : html`<i class="noprint"></i>`
     }</p>`
 }
 
