@@ -707,18 +707,22 @@ describe('requests', () => {
 
   test('a special order that was turned down stays closed, and nobody is offered to take that back', async () => {
     const now = new Date().toISOString()
-    const arrived = (part_no: string) =>
+    const approved = (part_no: string, more: object = {}) =>
       ask('rn_special_orders', marsh.rae, {
         account_id: marsh.alder.id,
         part_no,
         qty: 1,
         approved_at: now,
-        fulfilled_at: now,
+        ...more,
       })
-    const arrival = await arrived('X-1')
+    const arrival = await approved('X-1', { fulfilled_at: now })
     await ask('rn_special_order_turndowns', marsh.rae, { account_id: marsh.alder.id, special_order_id: arrival.id })
-    await arrived('Y-2')
+    await approved('Y-2')
     const page = await open(marsh.ann, 'orgreq')
+    for (const button of ['#rnConfNo', '#rnConfYes']) {
+      await pressIn(page, 'Y-2', 'Mark filled', 'reqDecided')
+      await page.locator(button).click()
+    }
     // The office can turn a special order down, too, wherever the goods are. Somebody else has to approve that.
     answer(page, 'wrong pump')
     await pressIn(page, 'Y-2', 'Turn down…', 'reqDecided')

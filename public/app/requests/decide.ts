@@ -58,6 +58,15 @@ export async function decide(act: Act, kind: Kind, id: string, seen: string): Pr
   const { summary, since, stands } = (act === 'approve' && queue.waiting.find(row => row.id === id)) || {}
   const question = `Approve ${summary}?\n\nIt was ${since} when this was asked, and somebody has changed it since.`
   if (since && !(await rnConfirm(question))) return
+  const order = act === 'fulfil' && queue.byKind.get(kind)?.find(one => one.id === id)
+  if (
+    order &&
+    !(await rnConfirm(
+      `Mark ${requestInWords(order, act, nameOf)} filled?\n\nThe rep then sees it as arrived. This cannot be undone.`,
+      { ok: 'Mark filled' },
+    ))
+  )
+    return
   const change = changeFor(act)
   if (!change) return
   const [columns, doneWords] = change
