@@ -47,7 +47,8 @@ export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Messa
   const papers = [...new Set(waiting.map(({ document_no }) => document_no!))]
   const wasNotKept = await rnConfirm(
     `Was the ${sumText} kept?\n\nTaken on ${withAnd(papers)}, now void: ${waiting.map(paymentWords).join(', ')}.\n\n` +
-      "If you still have it, it counts for this store's next invoice. If you gave it back, or never got it, it comes off the check-in.",
+      "If you still have it, it counts for this store's next invoice. If you gave it back, or never got it, it comes off the check-in. " +
+      "If it is another store's money, press Not kept, and enter it for that store.",
     { ok: 'Not kept', cancel: 'Kept', danger: true },
   )
   if (!wasNotKept) return [`${sumText} counts for this store's next invoice.`, 'ok']
