@@ -87,6 +87,7 @@ export const rep: Guide = {
         'An empty Count means “not counted”; a 0 means that the shelf is empty. Part of a container is fine: 0.5 is half a bottle.',
         'If the tablet goes off in the middle, your figures are on the sheet again when you come back. Press Save then.',
         'OEM parts are ordered in whole cases: what you type under “Order” is rounded to them.',
+        'No sale pressed at the wrong account? A distributor admin can delete that call, on Home under “Test data”.',
       ],
     },
     {
