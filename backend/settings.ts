@@ -1,7 +1,8 @@
 // An installation's settings, from environment variables. Whatever is wrong with one ends the start with a plain sentence.
-import { accessSync, constants, mkdirSync, realpathSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, readdirSync, realpathSync } from 'node:fs'
 import { BlockList, createServer, isIP } from 'node:net'
-import { join, resolve } from 'node:path'
+import { userInfo } from 'node:os'
+import { basename, join, resolve } from 'node:path'
 import { readEmail } from './auth/users.ts'
 import type { Founder } from './founder.ts'
 
@@ -38,12 +39,57 @@ function folderIn(name: string, otherwise: string): string {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     accessSync(folder, constants.R_OK | constants.W_OK | constants.X_OK)
-    return realpathSync(folder)
   } catch (error) {
-    return stopWith(
+    stopWith(
       `The data folder ${folder} can't be used (${(error as Error).message.split(',')[0]}). Name another one in ${name}.`,
     )
   }
+  checkFiles(folder)
+  return realpathSync(folder)
+}
+
+/** The first file in `path` that this user may not use; null if there is none. */
+function closedIn(path: string): string | null {
+  // The keys and the password may be on a medium that can only be read.
+  const use = /json|password/.test(basename(path)) ? constants.R_OK : constants.R_OK | constants.W_OK
+  try {
+    // Only the database needs all files that are in its folder. Mails are never opened again.
+    const inside = basename(path) === 'db' ? (readdirSync(path, { recursive: true }) as string[]) : []
+    for (const name of ['', ...inside]) accessSync(join(path, name), use)
+    return null
+  } catch (error) {
+    const { code, path: file } = error as NodeJS.ErrnoException
+    return code === 'EACCES' ? file! : null
+  }
+}
+
+/** This user's name; the number if there is no name for it, as in some containers. */
+function userName(): string {
+  try {
+    return userInfo().username
+  } catch {
+    return String(process.getuid!())
+  }
+}
+
+/**
+ * Ends the start if this user may not use all files of Fieldhand in the data folder. After a start as root, for instance, some of them belong to root,
+ * and the database would seem to be damaged.
+ */
+function checkFiles(data: string): void {
+  // Only these are Fieldhand's. Other files may lie beside them, such as `lost+found` if the folder is a disk of its own. With a Postgres server, `db` may
+  // be the server's own folder.
+  const names = ['lock', 'keys.json', 'demonstration-password', 'mail', ...(env.DATABASE_URL ? [] : ['db'])]
+  const own = names.map(name => join(data, name))
+  const closed = own.filter(closedIn)
+  if (!closed.length) return
+  const user = userName()
+  const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+  const paths = closed.map(quoted).join(' ')
+  stopWith(
+    `Fieldhand was started as ${user}, who may not use ${closedIn(closed[0]!)}. To give ${user} the files, run:\n` +
+      `  sudo chown -RH ${quoted(user)} ${paths} && sudo chmod -R u+rwX ${paths}`,
+  )
 }
 
 /**

@@ -1,8 +1,8 @@
 // What `npm start` says: who can sign in, or why it can't start.
-import { spawn } from 'node:child_process'
+import { execFileSync, execSync, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -116,6 +116,33 @@ test('each wrong setting ends the start with one sentence that names it', async 
   ]
   const ends = await Promise.all(cases.map(([settings]) => start(settings)))
   expect(ends).toEqual(cases.map(([, sentence]) => ({ code: 1, said: `${sentence}\n` })))
+})
+
+test('files that the user may not use are named, with a command that gives them back', () => {
+  const dir = mkdtempSync(join(folder, "eva's data-"))
+  const file = join(dir, 'db/PG_VERSION')
+  mkdirSync(join(dir, 'db'))
+  writeFileSync(file, '16', { mode: 0 })
+  // On a disk of its own, the folder also has this one, which stays the system's.
+  mkdirSync(join(dir, 'lost+found'), { mode: 0o500 })
+  const nobody = 65534
+  if (process.getuid!() === 0) for (const path of [dir, join(dir, 'db')]) chownSync(path, nobody, nobody)
+  chmodSync(folder, 0o711)
+  // Root may read everything, so the settings are read as another user.
+  const reader = `
+    import { readSettings } from '${pathToFileURL(join(root, 'backend/settings.ts')).href}'
+    if (process.getuid() === 0) process.setuid(${nobody})
+    try { console.log(readSettings().data) } catch (error) { console.log(error.message) }`
+  const read = () =>
+    execFileSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', reader], {
+      cwd: root,
+      env: { ...process.env, DATA_DIR: dir, DATABASE_URL: '' },
+      encoding: 'utf8',
+    })
+  const [sentence, command] = read().split('\n')
+  expect(sentence).toContain(`may not use ${file}.`)
+  execSync(command!.replaceAll('sudo ', ''))
+  expect(read()).toBe(`${dir}\n`)
 })
 
 test('goes on when nobody reads what it prints', async () => {
