@@ -105,9 +105,12 @@ export const rnReads = {
   },
   /** Whether this page still stores copies. */
   areKept: () => keepsReads,
-  /** Deletes all copies, the Dashboard's as well. `forGood`: this page makes no new ones either. */
-  async clear(forGood = false): Promise<true> {
-    keepsReads &&= !forGood
+  /** From now on, this page stores no new copies. */
+  stopKeeping(): void {
+    keepsReads = false
+  },
+  /** Deletes all copies, the Dashboard's as well. */
+  async clear(): Promise<true> {
     device.remove(RN_READY_KEY)
     await rnTx('reads', 'readwrite', store => store.clear())
     try {

@@ -56,8 +56,8 @@ export const RN_DATA = {
     }
   },
   cache: async () => ({ rows: await rnReads.size(), cacheable_tables: RN_CACHEABLE }),
-  /** Deletes the device's copies. `forGood`: this page makes no new ones either, because somebody else has signed in. */
-  forget: (forGood = false) => rnReads.clear(forGood),
+  /** Deletes the device's copies. */
+  forget: () => rnReads.clear(),
 }
 
 export type Ledger = typeof RN_DATA

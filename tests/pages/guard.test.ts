@@ -135,6 +135,48 @@ describe('whoever signs in', () => {
     expect(await oneStore()).toBe(null)
   })
 
+  test.each([
+    ['somebody else', false],
+    ['somebody else, and then its own person again,', true],
+  ])('a tab that slept while %s signed in leaves what was read since on the device', async (_, isBack) => {
+    const tablet = await device()
+    // The first tab hears of other logins only once it wakes.
+    await tablet.addInitScript(() => {
+      if (localStorage.getItem('test.slept')) return
+      localStorage.setItem('test.slept', 'yes')
+      const wakes = new Promise(wake => addEventListener('wake', wake))
+      const listen = BroadcastChannel.prototype.addEventListener // oxlint-disable-line typescript/unbound-method
+      BroadcastChannel.prototype.addEventListener = function (type: string, hear: EventListener) {
+        listen.call(this, type, event => void wakes.then(() => hear(event)))
+      }
+    })
+    const asleep = await barePage(site, tablet, markup, aPage)
+    await signIn(asleep, round.rep)
+    await settles(() => shows(asleep)).toBe('Rae: Alder Ford, Birch Auto')
+    const page = await another(asleep)
+    await inPage(page, ({ client }) => client.auth.signOut())
+    await settles(() => cardSays(page)).toBe(timedOut)
+    await signIn(page, manager)
+    await settles(async () => [await loads(page), await shows(page)]).toEqual([2, 'Sam: none'])
+    const [shown, stores] = isBack ? ['Rae: Alder Ford, Birch Auto', [{ name: 'Birch Auto' }]] : ['Sam: none', []]
+    if (isBack) {
+      await inPage(page, ({ client }) => client.auth.signOut())
+      await settles(() => cardSays(page)).toBe(timedOut)
+      await signIn(page, round.rep)
+      await settles(() => shows(page)).toBe(shown)
+    }
+    const oneStore = () =>
+      inPage(page, async ({ client }) => (await client.from('accounts').select('name').eq('name', 'Birch Auto')).data)
+    expect(await oneStore()).toEqual(stores)
+    await copied(page)
+    await asleep.evaluate(() => dispatchEvent(new Event('wake')))
+    // It shows the same before it has heard of anybody.
+    if (isBack) await asleep.waitForTimeout(500)
+    await settles(() => shows(asleep)).toBe(shown)
+    await site.line.cut()
+    expect(await oneStore()).toEqual(stores)
+  })
+
   test('a device that has signed in before lets its login in, however often a stranger has guessed since', async () => {
     const eve = await site.backend.login({ role: 'sales_manager', distributor_id: round.distributor, name: 'Eve' })
     await givePassword(site.backend, eve, password)

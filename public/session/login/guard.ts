@@ -1,6 +1,6 @@
 // Watches who is signed in while a page is open. Somebody who signs in again goes on where they were; for anybody else the page is loaded again.
 import type { Session } from '@supabase/supabase-js'
-import { RN_DATA, rnKeepStorage, rnProbe, type Client, type Row } from '../../data/index.ts'
+import { RN_DATA, rnKeepStorage, rnProbe, rnReads, type Client, type Row } from '../../data/index.ts'
 import { device, hideDialog, parsed, rnConfirm, showDialog, tab } from '../../theme/index.ts'
 import { rnEyes } from './eyes.ts'
 import { RN_RECOVERY_LINK } from './reset-link.ts'
@@ -23,10 +23,14 @@ export interface Guard {
 /** The keys under which the client library has stored a login. */
 const sessionKeys = (store: typeof device) => store.keys().filter(key => key.endsWith('-auth-token'))
 
-/** The e-mail of the login that the device has stored. */
-function storedEmail(): string | undefined {
+/** The person whose login the device has stored. */
+function storedUser(): { id?: unknown; email?: unknown } | undefined {
   const [key] = sessionKeys(device)
-  const email = key && parsed<{ user?: { email?: unknown } }>(device.read(key))?.user?.email
+  return (key && parsed<{ user?: { id?: unknown; email?: unknown } }>(device.read(key))?.user) || undefined
+}
+
+function storedEmail(): string | undefined {
+  const email = storedUser()?.email
   return typeof email === 'string' ? email : undefined
 }
 
@@ -82,16 +86,21 @@ let willReload = false
 
 /** Notes who is signed in. For somebody else than before, the device's copies are deleted, and the page is loaded again. */
 async function noteLogin(id: string): Promise<void> {
-  if (willReload) return
+  if (willReload || id === RN_SEEN_UID) return
+  // A tab that wakes first hears of logins that are long over. They must not replace the note of the present one.
+  const presentId = storedUser()?.id
+  if (presentId && presentId !== id) return
+  const lastId = device.read('rn.lastUid')
   /** The id of the person who was signed in before. */
-  const seen = RN_SEEN_UID ?? device.read('rn.lastUid')
+  const seen = RN_SEEN_UID ?? lastId
   /** Whether the page was opened from a reset link. Such a link may belong to another person than the last one here. */
   const recovering = RN_RECOVERY_LINK && RN_SEEN_UID === null
   willReload = rnSessionSwapped(seen, id) && !recovering
-  if (!willReload) RN_SEEN_UID = id
+  if (willReload) rnReads.stopKeeping()
+  else RN_SEEN_UID = id
   // The device's copies of what somebody else has read must not be shown to this person. They are deleted before the new login is noted, because the
-  // page may be closed in between.
-  if (seen !== id) await RN_DATA.forget(willReload)
+  // page may be closed in between. If another tab has noted it already, the copies are this person's own.
+  if (lastId !== id) await RN_DATA.forget()
   // If the device can't note the new login, its note of the old one is deleted. Otherwise every load would find that somebody else has signed in.
   if (!device.write('rn.lastUid', id)) device.remove('rn.lastUid')
   if (!willReload || rnSessionSwapped(device.read('rn.lastUid'), id)) return
