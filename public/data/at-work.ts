@@ -1,6 +1,6 @@
-// Marks the store whose call is typed or signed on this page. Until the mark is off, no page sends that store's held work automatically. The mark is
-// a browser lock, which ends with its page.
-import { rnStoreOf, type Job } from './outbox.ts'
+// Marks the store whose call is typed or signed on this page. Until the mark is off, no page automatically sends held paper of that store that isn't
+// submitted yet. The mark is a browser lock, which ends with its page.
+import { rnOutbox, rnStoreOf, type Job } from './outbox.ts'
 
 const lockPrefix = 'rn-at-work-'
 
@@ -22,8 +22,16 @@ export function rnWorkOn(account: string | null): void {
   void locks?.request(lockPrefix + account, { mode: 'shared' }, () => ended)
 }
 
-/** Whether some page is at work on the store that a held job belongs to. */
+/**
+ * Whether a held job has to wait, because some page is at work on its store. Only a call with paper that isn't submitted yet has to: a customer may be
+ * signing there. Any other call is sent, even if somebody is typing on it, or has left it open in a tab. What is typed is merged into it later.
+ */
 export async function rnIsWorkedOn(job: Job): Promise<boolean> {
+  /** The held documents of the job's call. */
+  const docs = (await rnOutbox.all()).flatMap(({ kind, label, payload }) =>
+    kind === 'invoice' && label.visit_id === job.label.visit_id ? (payload.docs ?? []) : [],
+  )
+  if (docs.every(({ submit }) => submit)) return false
   const { locks } = navigator as Partial<Navigator>
   /** The browser locks that the pages of this device hold at the moment. */
   const now = await locks?.query()

@@ -1060,6 +1060,20 @@ test('what is being signed is left alone by other tabs; sent by hand all the sam
   expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [45] }])
 })
 
+test('signed paper is sent, though another tab still has the call open with a count that was never saved', async () => {
+  const { line } = site
+  await invoiceInTheDark()
+  const forgotten = await open(`visit.html?t=${territory.id}&a=${store.id}`, page.context())
+  await forgotten.locator('#sheetRows [data-box=count]').first().fill('1')
+  await forgotten.clock.runFor(1000)
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await signHeld()
+  await toList()
+  await line.mend()
+  await settles(heldHere).toEqual([])
+  expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [45] }])
+})
+
 test('an invoice that another tab has discarded is neither signed nor sent', async () => {
   await invoiceInTheDark()
   await page.locator('#heldDocs [data-act=sign]').click()
