@@ -325,3 +325,24 @@ test('money without a count is paid once, though the answer was lost and the wee
     expect([await page.locator('#spiffSave').isVisible(), await paid()]).toEqual([false, stands])
   }
 })
+
+test('money without a count that two tabs hold from one draft is paid once', async () => {
+  await open()
+  await drop([sold('TEC', '3', 'Bo Ray', '777', 2, 7)])
+  await fill()
+  await answer('What to do with Service of Bo Ray', 'pay')
+  await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('"spiff":7')
+  const first = page
+  page = await openPage(`accounts.html?a=${store.id}`, first.context())
+  await page.locator('#cardSpiff h2').click()
+  await page.getByLabel('Spiff of Bo Ray').waitFor()
+  await unfold('advisor')
+  await page.locator(`[data-key="${people['Amy Lee']!.id}|${columns.fuel!.id}"]`).fill('1')
+  await page.locator('#spiffSave').click()
+  await settles(said).toBe('Saved 2 lines.')
+  page = first
+  await page.locator('#spiffSave').click()
+  await settles(said).toMatch(/^This week was changed elsewhere\./)
+  await page.getByText('From the DMS report').waitFor({ state: 'detached' })
+  expect(await page.locator('#spiffSave').isVisible()).toBe(false)
+})

@@ -1,7 +1,7 @@
 // What was typed and never saved stays on the device, and is in its boxes again when the same week is opened. Only a press of "Save counts" saves it.
 import { toCents } from '../../session/index.ts'
 import { assign, device, parsed } from '../../theme/index.ts'
-import { cardContent, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
+import { cardContent, hasBox, idOfSum, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
 import { unallocated } from './totals.ts'
 import { typeIn } from './week.ts'
 
@@ -104,17 +104,17 @@ function draftOfWeek(): Draft | null {
 }
 
 /**
- * After a save whose answer was lost, some of a commission report's money may be paid already. Lowers what the report still has to pay by that.
- * `lines`: what the payout list holds now.
+ * After a save whose answer was lost, or that another tab has made, some of a commission report's money may be paid already. Lowers what the report
+ * still has to pay by that. `lines`: what the payout list holds now.
  */
 export function subtractPaidFromReport(lines: Line[]): void {
   // The ids of lines that were sent by saves without an answer.
   const sent = new Set(spiff.SENT.flat())
-  for (const line of lines.filter(({ id }) => sent.has(id))) {
+  for (const line of lines) {
     // The sum that the commission report still has to pay the line's payee; false if the line pays what is in a box of the grid.
     const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
-    if (!pay) continue
     const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
+    if (!pay || (!sent.has(line.id) && line.id !== idOfSum(pay, pot))) continue
     pay[pot] = toCents(pay[pot] - Number(line.paid))
     if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
     // A saved payout lowers what the report still has to pay only once, however often the payout list is read.

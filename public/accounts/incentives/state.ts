@@ -4,7 +4,7 @@ import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
 import { rnPayWeek, sum } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
-import { assign, grouped } from '../../theme/index.ts'
+import { assign, grouped, idFor } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
 import type { Proposal } from './propose.ts'
 import type { Review } from './report/review.ts'
@@ -72,6 +72,8 @@ export interface ReportLine {
 export type Payee = Pick<Employee, 'id' | 'name'>
 /** Money that a commission report pays a person as a sum, not by count. */
 export interface ReportPay extends Pot {
+  /** Tells this money from any other. Drafts of version 1.3.3 and older lack it. */
+  id?: string
   person: Payee
   group: CountedGroup
 }
@@ -96,6 +98,13 @@ export interface UnplacedLine extends ReportLine, Answerable {
   /** The product that the line names; null if no product of the catalogue fits, or several do. */
   product_id: string | null
 }
+
+/**
+ * The id of the payout line for a sum from a commission report. Two tabs may hold the same unsaved sum, from one draft. Both save it under the same id,
+ * so the second one finds it paid.
+ */
+export const idOfSum = (pay: ReportPay, pot: 'spiff' | 'oem'): string =>
+  pay.id ? idFor(`${pay.id} ${pot} ${pay[pot]}`) : crypto.randomUUID()
 
 /** What a commission report has put on the card and nobody has saved yet. */
 const emptyReport = () => ({

@@ -48,7 +48,8 @@ export function addCount(person: Payee, column: Column, qty: number): void {
 
 /** Notes money that a commission report pays a person as a sum, without a count. */
 export function addPay({ id, name }: Payee, group: CountedGroup, { spiff: spiffMoney, oem, brand }: Pot): void {
-  const before = spiff.DMS_ENTRY.get(id) ?? { person: { id, name }, group, spiff: 0, oem: 0, brand: null }
+  const none = { id: crypto.randomUUID(), person: { id, name }, group, spiff: 0, oem: 0, brand: null }
+  const before = spiff.DMS_ENTRY.get(id) ?? none
   spiff.DMS_ENTRY.set(id, {
     ...before,
     spiff: toCents(before.spiff + spiffMoney),

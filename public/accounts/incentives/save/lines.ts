@@ -4,6 +4,7 @@ import { accountWith } from '../../state.ts'
 import {
   cardContent,
   COUNTED,
+  idOfSum,
   isCounted,
   isTurnedIn,
   keyOfLine,
@@ -88,7 +89,7 @@ function linesForSum(person: Payee, staff_group: string, pots: { spiff: number; 
   ]
 }
 
-/** All lines to pay, each under a new id. An amount of 0 makes none. */
+/** All lines to pay, each under a new id, except for sums from a commission report (`idOfSum`). An amount of 0 makes none. */
 export function linesToPay(): NewLine[] {
   const { shown: shownLines } = savedLines()
   // The saved lines that a box shows, by the key of the box.
@@ -109,7 +110,11 @@ export function linesToPay(): NewLine[] {
       COLS[group].flatMap(column => linesForCount(person, column, group, payOf(person.id, column))),
     )
   })
-  const reportLines = [...DMS_ENTRY.values()].flatMap(pay => linesForSum(pay.person, pay.group, pay, pay.brand))
+  const reportLines = [...DMS_ENTRY.values()].flatMap(pay =>
+    linesForSum(pay.person, pay.group, pay, pay.brand).map(
+      line => line && { ...line, id: idOfSum(pay, line.funded_by === 'oem' ? 'oem' : 'spiff') },
+    ),
+  )
   const partsLines = PEOPLE.parts.flatMap(person => {
     const [spiffKey, oem] = [shareKey(person.id, 'spiff'), shareKey(person.id, 'oem')]
     // A share that is saved again keeps the name of the car maker whose money it is.
