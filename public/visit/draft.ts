@@ -27,8 +27,10 @@ import { isShowing } from './views.ts'
 const momentOf = ({ head }: VisitJob) => head.updated_at!
 
 /** What the device keeps of a call's unsaved work. */
-type Draft = VisitJob & {
+export type Draft = VisitJob & {
   label?: VisitLabel
+  /** The name of the person who has typed it. */
+  by?: string | null
   /** Orders that the page had filled in for arrived special orders (`arrivedFill`), by the line's id. */
   filled?: Record<string, number>
 }
@@ -37,6 +39,12 @@ type Draft = VisitJob & {
 export function draftOf(account: string): Draft | null {
   const draft = parsed<Partial<Draft>>(device.read(callDraftKey(account)))
   return draft?.head ? (draft as Draft) : null
+}
+
+/** Who has typed a draft: “you”, or the name of a colleague who was signed in on this device. */
+export function typistOf(draft: Draft | null): string {
+  const typist = draft?.head.visited_by
+  return !typist || typist === page.ME?.id ? 'you' : (draft.by ?? 'a colleague')
 }
 
 /**
@@ -107,7 +115,7 @@ function writeDraft(): void {
   if (DRAFT_OWN?.sheet === sheet && device.isStored(callDraftKey(account.id))) return
   const job = buildJob(account, visit, page.LINES, visit.status)
   const filled = Object.fromEntries(page.LINES.flatMap(line => (line.arrivedFill ? [[line.id, line.arrivedFill]] : [])))
-  const draft: Draft = { ...job, waited: true, label: labelOf(account, job), filled }
+  const draft: Draft = { ...job, waited: true, label: labelOf(account, job), by: page.ME?.name, filled }
   const text = JSON.stringify(draft)
   DRAFT_OWN = { at: momentOf(draft), sheet, text }
   sayIfFull(device.write(callDraftKey(account.id), text))
@@ -194,8 +202,9 @@ export interface Restored {
   lines: Line[]
   /** How many parts the draft changes on the call. */
   n: number
-  /** When the unsaved work was typed. */
+  /** When the unsaved work was typed, and by whom (`typistOf`). */
   at: string
+  by: string
   /** The date of the call. */
   date: string
   /** Whether counts that were typed on an earlier day are now on a new call. */
@@ -259,7 +268,8 @@ export function restoreDraft(draft: Draft, visit: Visit, lines: Line[], held?: V
   if (!visit.id && draft.born) visit.newId = draft.head.id
   // The day on which the draft was typed.
   const day = rnToday(momentOf(draft))
-  return { lines: restoredLines, n, at: momentOf(draft), date: visit.visit_date, isOld: isCount && day < rnToday() }
+  const [at, by] = [momentOf(draft), typistOf(draft)]
+  return { lines: restoredLines, n, at, by, date: visit.visit_date, isOld: isCount && day < rnToday() }
 }
 
 /** Notes that the sheet shows a restored draft. It counts as unsaved work until the next save, even without another change. */

@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aGrant, aRow, aVan, type Row } from '../backend/make.ts'
 import { frame, translate, words as wordsOn } from './frame.ts'
 import { signOnPaper } from './held.ts'
-import { fillStorage, quiet, settles } from './kit.ts'
+import { fillStorage, loginOf, quiet, settles } from './kit.ts'
 import { gate, holding, late, losing, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -534,6 +534,19 @@ test('whoever leaves without saving finds what they typed, though another tab ha
   await openStore()
   await settles(said).toMatch(/^Restored 1 line/)
   expect(await box('109', 'count').inputValue()).toBe('5')
+})
+
+test('a count that a colleague has typed on this device is not called one’s own', async () => {
+  await begin(`?a=${store.id}`)
+  await box('109', 'count').fill('5')
+  await page.clock.runFor(1000)
+  const { distributor_id, id: territory_id } = territory
+  const colleague = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Bo' })
+  await page.evaluate(login => Object.assign(localStorage, login), loginOf(colleague))
+  page = await open(`visit.html?a=${store.id}`, page.context())
+  await settles(said).toMatch(/^Restored 1 line Rae typed here on /)
+  await page.locator('#cancelVisit').click()
+  await settles(() => words('#rnConfirm')).toContain('and what Rae typed here is thrown away.')
 })
 
 test('a device without room promises nothing back, and whoever is told so may stay', async () => {

@@ -3,7 +3,7 @@ import { rnCallOnFile, type VisitJob } from '../../data/index.ts'
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { counted, html, rnBarFinish, rnConfirm } from '../../theme/index.ts'
-import { draftOf, isDraftOf } from '../draft.ts'
+import { draftOf, isDraftOf, typistOf, type Draft } from '../draft.ts'
 import { clockOf, shortDate } from '../figures.ts'
 import { replaceableOn } from '../held/jobs.ts'
 import { loadList } from '../list/load.ts'
@@ -93,7 +93,7 @@ export interface Chosen {
   /** The saved call to open; null for a new one. */
   call: OpenCall | null
   /** The unsaved work on this device, if it belongs to this call. */
-  draft?: ReturnType<typeof draftOf>
+  draft?: Draft | null
   /** If the store's open calls come from the device's copy: when that was made, or true if that isn't known. Else null. */
   copiedAt: number | true | null
   /** What became of the merge, if the rep has chosen to merge the store's calls. */
@@ -124,10 +124,10 @@ const typedOn = ({ head }: VisitJob): string => shortDate(rnToday(head.updated_a
  * Asks before a store's draft is lost. A device keeps one for each store: a new call deletes it, and typing on another call replaces it. `act`: what
  * the rep is about to do, for instance "Start new".
  */
-function mayLoseDraft(draft: VisitJob, act: string, { name }: Account, when = ''): Promise<boolean> {
+function mayLoseDraft(draft: Draft, act: string, { name }: Account, when = ''): Promise<boolean> {
   rnBarFinish()
   return rnConfirm(
-    `${act} at ${name}?\n\nWhat you typed there on ${typedOn(draft)} was never saved, and will be lost${when}. To keep it, open that visit and save it first.`,
+    `${act} at ${name}?\n\nWhat ${typistOf(draft)} typed there on ${typedOn(draft)} was never saved, and will be lost${when}. To keep it, open that visit and save it first.`,
     { ok: act, cancel: 'Back', danger: true },
   )
 }
@@ -178,7 +178,7 @@ export async function choose(
   // What the rep is told about the unsaved work; null if there is none.
   const typed =
     draftPlace &&
-    `What you typed here on ${typedOn(draft!)} was never saved. You will find it on ${draftPlace}. If you type on another visit, it is lost.`
+    `What ${typistOf(draft)} typed here on ${typedOn(draft!)} was never saved. You will find it on ${draftPlace}. If you type on another visit, it is lost.`
   // The blue button leads to the unsaved work, unless a new visit would take the place of another one.
   const isNewSafe = isDraftForNew && !replaceableOn(account.id, rnToday())
   const answer = await askWhichOpen(account, calls, typed, isNewSafe ? 'new' : draftCall?.visit.id)

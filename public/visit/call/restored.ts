@@ -29,7 +29,7 @@ export function sayRestored(draft: Restored, openWithout: () => void): void {
   const day = shortDate(rnToday(draft.at))
   tell(
     'sheetMsg',
-    `Restored ${draft.n ? counted(draft.n, 'line') : 'what'} you typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
+    `Restored ${draft.n ? counted(draft.n, 'line') : 'what'} ${draft.by} typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
     'busy',
   )
   $('sheetMsg').append(clean, '.')
@@ -37,10 +37,10 @@ export function sayRestored(draft: Restored, openWithout: () => void): void {
 }
 
 /** Asks whether old counts are for today's call, or for one on the day when they were typed: else they would get a wrong date. */
-async function askWhichCall({ n, at, date }: Restored, day: string, openWithout: () => void): Promise<void> {
+async function askWhichCall({ n, at, by, date }: Restored, day: string, openWithout: () => void): Promise<void> {
   const answer = await askChoice(
     `Counts from ${day} were never saved`,
-    html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
+    html`<b>${counted(n, 'line')}</b> typed on this device ${by !== 'you' && `by ${by} `}on ${day} at ${timeOf(at)} were
     never saved, so they are back on this sheet, dated ${usDay(date)}. Nothing is on the server. Which is this?`,
     [
       { answer: 'clean', words: 'Today’s call — start clean', cls: 'go', isCostly: true },

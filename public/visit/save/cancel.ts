@@ -7,7 +7,7 @@ import { assign, counted, device, html, parsed, rnConfirm, rnSay, type Markup } 
 import { drawState } from '../call/head.ts'
 import { openAccount } from '../call/open.ts'
 import { clearPaper, docNames, visitPaper, type Doc, type VisitPaper } from '../call/papers.ts'
-import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
+import { draftClear, draftOf, dropDraft, sheetChanged, typistOf } from '../draft.ts'
 import { clockOf, mdOf, momentAfterSave } from '../figures.ts'
 import { forgetHeld, heldVisitJob } from '../held/jobs.ts'
 import { openHeldDocs } from '../held/screen.ts'
@@ -269,7 +269,7 @@ export async function cancelSheet(): Promise<void> {
   if (
     (countedLines || ordered || sheetChanged()) &&
     !(await rnConfirm(
-      `${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`,
+      `${typed}. Leave without saving? Nothing has been written yet, and what ${typistOf(draftOf(account_id))} typed here is thrown away.`,
       { danger: true },
     ))
   )
