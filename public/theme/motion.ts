@@ -28,9 +28,11 @@ export const prefersNoMotion = () => matchMedia('(prefers-reduced-motion: reduce
 
 /**
  * Whether two page starts in a row have never finished. Animations are then turned off: they may be the cause, and would also break the page on which
- * people can turn them off. Otherwise this start is counted until it has finished.
+ * people can turn them off. Otherwise this start is counted until it has finished. Tabs that open in the background don't count: nothing moves there,
+ * and several may open at once.
  */
 function hasFailedTwice(): boolean {
+  if (document.hidden) return false
   /** How many page starts in a row have never finished. */
   const strikes = Number(device.read('rn.motion.boot')) || 0
   if (strikes >= 2) {

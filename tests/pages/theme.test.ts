@@ -187,6 +187,11 @@ describe('an arriving page', () => {
     expect(await stored(once)).toEqual([null, '2'])
     await once.clock.runFor(3000)
     expect(await stored(once)).toEqual([null, null])
+    // Several links may be opened in the background at once.
+    const behind = await once.context().newPage()
+    await behind.addInitScript(() => Object.defineProperty(document, 'hidden', { value: true }))
+    await behind.goto('trial.html')
+    expect(await stored(behind)).toEqual([null, null])
     await once.context().close()
     const twice = await open({ trial: loading }, { moves: true, stored: { 'rn.motion.boot': '2' } })
     await twice.goto('trial.html')
