@@ -29,6 +29,10 @@ export function numberIn(text: string): number | null {
   return Number.isFinite(figure) ? figure : null
 }
 
+/** Whether a box for a figure holds text that is no number, such as 12+3. Our keypad has turned number boxes into text boxes, which take anything. */
+export const isUnread = ({ value, validity }: HTMLInputElement): boolean =>
+  validity.badInput || (value.trim() !== '' && numberIn(value) === null)
+
 /** Lets Enter in a box press a button. */
 export function enterPresses(box: string, button: string): void {
   $(box).addEventListener('keydown', event => {

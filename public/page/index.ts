@@ -21,6 +21,7 @@ export {
 export {
   boxOf,
   enterPresses,
+  isUnread,
   numberIn,
   onDateChosen,
   tell,

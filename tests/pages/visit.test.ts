@@ -305,6 +305,24 @@ test('a page that is left during the first save of a call finds what had not arr
   expect([await box('109', 'count').inputValue(), await box('500', 'count').inputValue()]).toEqual(['2', '12'])
 })
 
+test('a sum is no figure: the part is named, and what was saved stays', async () => {
+  await called('2026-10-13', { '002310': [4, 2] })
+  await begin(`?a=${store.id}`)
+  await box('002310', 'count').fill('')
+  await box('002310', 'count').pressSequentially('12+3')
+  await save(/^No number is typed for 002310 — correct it/)
+  expect(await stored()).toMatchObject([{ counted: 4, ordered: 2 }])
+  await page.locator('#toSummary').click()
+  await settles(said).toMatch(/^No number/)
+  await box('002310', 'count').fill('5')
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+  await page.locator('#sumRows input').fill('')
+  await page.locator('#sumRows input').pressSequentially('1+1')
+  await page.locator('#sumSave').click()
+  await settles(() => words('#sumMsg')).toMatch(/^No number is typed for 002310/)
+})
+
 test('what is typed while the device keeps a count stays, too', async () => {
   await begin()
   await openStore()

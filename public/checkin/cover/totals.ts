@@ -1,5 +1,5 @@
 // The totals of the expenses, updated while they are being typed.
-import { boxOf, numberIn } from '../../page/index.ts'
+import { boxOf, isUnread, numberIn } from '../../page/index.ts'
 import { toCents } from '../../session/index.ts'
 import { $, element, html } from '../../theme/index.ts'
 import { money, sum, totOf } from '../figures.ts'
@@ -18,11 +18,9 @@ export function retotal(): void {
   drawTwins()
 }
 
-/** Whether a box for a figure holds text that is no number. The keypad on the screen turns number boxes into text boxes, which take anything. */
+/** Whether a box for a figure holds text that is no number. */
 export const hasInvalidFigure = (): boolean =>
-  [...$('cover').querySelectorAll<HTMLInputElement>('[step]:not(#roaAmount)')].some(
-    ({ value, validity }) => validity.badInput || (value.trim() !== '' && numberIn(value) === null),
-  )
+  [...$('cover').querySelectorAll<HTMLInputElement>('[step]:not(#roaAmount)')].some(isUnread)
 
 /** Each box has a twin for printing: plain text, because a box cuts off what it has no room for. The twin of a blank box is blank. */
 function drawTwins(): void {

@@ -26,6 +26,7 @@ import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft
 import { HELD, heldCounts, loadHeld, replaceableOn } from '../held/jobs.ts'
 import { orderDiffers } from '../held/order.ts'
 import { loadAll } from '../list/list.ts'
+import { notNumbers } from '../not-numbers.ts'
 import { freePaper } from '../paper/status.ts'
 import { paperNoteOf, type PaperNote } from '../paper/save-note.ts'
 import { forgetPrices } from '../pricing.ts'
@@ -169,6 +170,11 @@ async function save(
   if (!account || !visit) return null
   if (!boxOf('visitDate').value) {
     tell(msg, 'A date of call is needed.')
+    return null
+  }
+  const refused = notNumbers()
+  if (refused) {
+    tell(msg, refused)
     return null
   }
   await loadHeld()

@@ -2,6 +2,7 @@
 import { tell } from '../../page/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
+import { notNumbers } from '../not-numbers.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { loadRequests } from '../requests/load.ts'
@@ -96,6 +97,8 @@ export const wireOpening = (): void =>
   })
 
 export async function openSummary(): Promise<void> {
+  const refused = isShowing('sheet') && notNumbers()
+  if (refused) return tell('sheetMsg', refused)
   rnLoading(true)
   try {
     await open()
