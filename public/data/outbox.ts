@@ -242,6 +242,18 @@ export const rnOutbox = {
   /** Removes a sent job from the outbox, or puts a newer state of it in its place. */
   sent: (job: Job, newer?: VisitJob) =>
     settleJob(job, stored => (newer ? ({ ...stored, payload: newer } as Job) : null)),
+  /**
+   * Removes a call's documents that nobody has signed here, if the store has signed one of them on the Invoices page: they had landed, and only the
+   * answer was lost. If a signature was cleared here, they stay, because it may be the one on file. `docs`: documents as they are on file.
+   */
+  async dropSigned(docs: { id: string; signed_at: string | null }[]): Promise<void> {
+    const signed = docs.filter(({ signed_at }) => signed_at).map(({ id }) => id)
+    for (const job of await rnOutbox.correctDates()) {
+      const heldDocs = (job.kind === 'invoice' && job.payload.docs) || []
+      const isUntouched = heldDocs.every(({ ink, cleared }) => !ink && !cleared)
+      if (isUntouched && heldDocs.some(({ head }) => signed.includes(head.id))) await rnOutbox.sent(job)
+    }
+  },
   /** Counts a refusal against a job. The third one sets it aside until a person sends it, or until the login's rights (`rights`) have changed. */
   refused: (job: Job, message: string, rights = job.refusedTo) =>
     settleJob(job, stored => {

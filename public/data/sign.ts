@@ -1,6 +1,7 @@
 // Reads a document with all that its screen shows, and sends its signature. Purchase order numbers, payment and handover go along with the signature,
 // in one transaction.
 import { rnDropCall, rnKeepWaitingMoney } from './calls.ts'
+import { rnOutbox } from './outbox.ts'
 import type { Signer } from './signers.ts'
 import { asJson, type Client, type Row } from './types.ts'
 
@@ -80,11 +81,15 @@ export interface PaperView extends VanCheck {
   kinds: Record<string, string | null>
 }
 
+/** Updates the device's copies and its held work by a document as it is on file. */
+const updateDevice = (client: Client, { doc, call, waiting }: PaperView) =>
+  Promise.all([rnKeepWaitingMoney(client, doc.account_id, waiting), rnOutbox.dropSigned(call)])
+
 /** Reads a document with all that its screen shows. `get` makes this a read, which gives up sooner than a write when there is no signal. */
 export async function rnReadPaper(client: Client, id: string) {
   const { data, error } = await client.rpc('rn_paper', { p_id: id }, { get: true })
   const paper = data as unknown as PaperView | null
-  if (paper) void rnKeepWaitingMoney(client, paper.doc.account_id, paper.waiting)
+  if (paper) void updateDevice(client, paper)
   return { paper, error }
 }
 
@@ -149,7 +154,7 @@ export interface Signed extends Partial<VanCheck> {
   paper?: PaperView | null
 }
 
-/** Sends a signature with all that goes along with it, and updates the device's copies by the answer. */
+/** Sends a signature with all that goes along with it, and updates the device by the answer. */
 export async function rnSign(client: Client, { docs, ink, payments, submit }: Signature) {
   const answer = await client.rpc('rn_sign', {
     p_docs: asJson(docs),
@@ -158,7 +163,7 @@ export async function rnSign(client: Client, { docs, ink, payments, submit }: Si
     p_submit: asJson(submit ?? null),
   })
   const data = answer.data as unknown as Signed | null
-  if (data?.paper) await rnKeepWaitingMoney(client, data.paper.doc.account_id, data.paper.waiting)
+  if (data?.paper) await updateDevice(client, data.paper)
   if (data?.paper?.visit === 'complete' && data.paper.doc.visit_id)
     await rnDropCall(client, data.paper.doc.account_id, data.paper.doc.visit_id)
   return { ...answer, data }

@@ -506,6 +506,27 @@ test('paper whose answer is lost is held as it was sent, and lands once', async 
   expect(await papers()).toEqual(sent)
 })
 
+test('paper whose answer is lost is no longer held once the store has signed for some of it under Invoices', async () => {
+  await aSavedCall({ A: 6, Q: 24 })
+  await onSheet()
+  await summary()
+  site.line.by(losing('rpc/rn_paper_raise'))
+  await page.locator('#sumInvoice').click()
+  await page.locator('#v-held.on').waitFor()
+  site.line.by()
+  const [invoice] = await site.backend.sql(`select id from rn_invoices where account_id = $1 and kind = 'product'`, [
+    store.id,
+  ])
+  await page.goto(`invoice.html?t=${territory.id}&i=${invoice!.id}`)
+  await settles(heldHere).toEqual(['invoice'])
+  await page.locator('#signDoc').click()
+  await page.locator('#signDocs [type=checkbox]').last().uncheck()
+  await page.locator('#signBy').fill('Pat')
+  await page.locator('#signPaper').click()
+  await settles(() => words('#docMsg')).toMatch(/Submit commits it\./)
+  expect(await heldHere()).toEqual([])
+})
+
 test('a change that is saved later is written onto paper that is still the rep’s', async () => {
   await aSavedCall({ A: 6, B: 3 })
   await onSheet()
