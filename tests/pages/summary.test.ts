@@ -1651,7 +1651,7 @@ test('paper that landed unheard is not made a second time without signal', async
   await settles(() => words('#heldDocMsg')).toBe('Still no signal — they are safe here.')
   await page.locator('#heldDiscard').click()
   expect(await words('#rnConfirm')).toContain(
-    'They were sent, but no answer came, so they may exist anyway. If so, void them',
+    'They were sent, but no answer came, so they may exist anyway. If so, you find them',
   )
   await page.locator('#rnConfYes').click()
   await settles(() => words('#sheetMsg')).toBe('Held documents discarded.')

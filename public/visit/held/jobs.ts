@@ -229,7 +229,7 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
 /** Says whether a call's held documents may be on the server already, for the question before they are discarded. */
 export const whetherSent = (visit: string): string =>
   rnUnansweredPaper.has(visit)
-    ? 'They were sent, but no answer came, so they may exist anyway. If so, void them on the Invoices tab.'
+    ? 'They were sent, but no answer came, so they may exist anyway. If so, you find them on the Invoices tab.'
     : 'They were never sent, so this cannot be undone.'
 
 /** Names the signatures and the money that are lost when held documents are discarded: nobody could bring them back. */
