@@ -378,8 +378,11 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
 
   /** There is signal for seconds before the store signs. Meanwhile the rep sees the documents or the list, or the page has crashed. */
   async function signalPasses(tablet: Tablet, call: Call): Promise<void> {
-    const { page, throws: luck, heard } = tablet
-    const where = oneOf(tablet, ['there', 'on the list', 'nowhere'] as const)
+    const { page, throws: luck, heard, clock, heardAt } = tablet
+    // If a clock is days behind, and still shows a time since the last signal, nobody can notice. Today's documents then pass for those of an earlier
+    // day: they would be sent, and could only be signed with signal. They stay while the rep sees them.
+    const isUnnoticed = clock.strays <= -day && (await timeOn(tablet)) + clock.strays > heardAt
+    const where = isUnnoticed ? 'there' : oneOf(tablet, ['there', 'on the list', 'nowhere'] as const)
     say(tablet, `has signal before ${call.store} signs, and is ${where}`)
     if (where === 'on the list') await go(tablet, `visit.html?t=${world.territory.id}`)
     if (where === 'nowhere') await page.goto('about:blank')
