@@ -27,9 +27,21 @@ export function html(parts: TemplateStringsArray, ...values: unknown[]): Markup 
   return result
 }
 
+/**
+ * Keeps browsers from remembering what stands in the boxes of `host`. When a tab is opened again, they would put that over what the page has filled in,
+ * and Firefox would report it as typed. Boxes that browsers should fill in, such as the one for the password, have an `autocomplete` of their own.
+ * On Android, notes do without it, because the keyboard would then suggest no words.
+ */
+export function forgetBoxes(host: ParentNode): void {
+  const kinds = /Android/.test(navigator.userAgent) ? 'input, select' : 'input, select, textarea'
+  const boxes = host.querySelectorAll(`:is(${kinds}):not([autocomplete])`)
+  for (const box of boxes) box.setAttribute('autocomplete', 'off')
+}
+
 /** Replaces what an element holds. The class `awaited` keeps room for content that is still being read, and goes with the first drawing. */
 export function draw(host: Element, markup: Markup): void {
   host.innerHTML = markup.markup
+  forgetBoxes(host instanceof HTMLTemplateElement ? host.content : host)
   host.closest('.awaited')?.classList.remove('awaited')
 }
 

@@ -5,7 +5,7 @@ import { setUpFocusGuard, setUpReturn, setUpSearchBoxes } from './boxes.ts'
 import { setUpDialogs } from './dialog.ts'
 import headerCss from './header.css?inline'
 import { setUpHeads } from './heads.ts'
-import { addStyle } from './html.ts'
+import { addStyle, forgetBoxes } from './html.ts'
 import { setUpIds } from './ids.ts'
 import { setUpSight } from './in-sight.ts'
 import { setUpLoadBar } from './load-bar.ts'
@@ -24,6 +24,7 @@ export const rnWhoStyle = (): void => addStyle('rnWhoCss', headerCss)
 
 export function start(): void {
   setUpIds()
+  forgetBoxes(document)
   applyLook()
   rnWhoStyle()
   setUpLoadBar()

@@ -179,6 +179,28 @@ test('a page that has to be loaded again after Back has no text of one box in an
   expect([await page.inputValue('#part'), await page.inputValue('#note')]).toEqual(['', ''])
 })
 
+test('when a page has to be loaded again, its boxes hold what it has put there, and not what stood there before', async () => {
+  const boxes = '<input><select><option>oil<option>tool</select><textarea></textarea><input type="checkbox">'
+  const page = await open({
+    trial: `${boxes}<p></p><script type="module">
+      import { draw, html } from './theme.js'
+      draw(document.querySelector('p'), html\`${boxes}\`)
+    </script>`,
+  })
+  await page.goto('trial.html')
+  const all = page.locator('.wrap :is(input, select, textarea)')
+  const held = () =>
+    all.evaluateAll(found => (found as HTMLInputElement[]).map(({ value, checked }) => (checked ? 'ticked' : value)))
+  const fresh = await held()
+  await all.evaluateAll(found => {
+    for (const box of found as HTMLInputElement[])
+      Object.assign(box, box.type === 'checkbox' ? { checked: true } : { value: 'tool' })
+  })
+  await page.goto('install.html')
+  await page.goBack()
+  expect(await held()).toEqual(fresh)
+})
+
 test('the mouse wheel scrolls the page, also over a figure that was just typed', async () => {
   const page = await open({ trial: '<input id="paid" type="number" step="0.01"><p style="height: 3000px">' })
   await page.goto('trial.html')
