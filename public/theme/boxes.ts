@@ -1,5 +1,5 @@
 // A search box selects its text when it takes the focus. On touch screens, `focus()` does nothing for a box that would open the keyboard, unless
-// somebody has just tapped that box. After Back, boxes keep what stood in them.
+// somebody has just tapped that box. After Back, boxes keep what stood in them. Tick boxes change only when somebody presses them.
 import { isApple } from './heads.ts'
 
 const isSearch = (box: EventTarget | null): box is HTMLInputElement =>
@@ -45,6 +45,25 @@ export function setUpReturn(): void {
     for (const box of changed) box.setAttribute('autocomplete', 'off')
     changed = []
   })
+}
+
+/**
+ * Undoes changes of tick boxes that nobody has made. When Firefox opens a tab again, it puts back the old ticks in spite of `autocomplete="off"`, and
+ * reports them as if somebody had pressed there. But whoever presses a tick box also clicks it.
+ */
+export function setUpTicks(): void {
+  let clicked: EventTarget | null = null
+  addEventListener('click', ({ target }) => void (clicked = target), true)
+  addEventListener(
+    'input',
+    event => {
+      const { target: box } = event
+      if (!(box instanceof HTMLInputElement) || box.type !== 'checkbox' || box === clicked) return
+      box.checked = !box.checked
+      event.stopImmediatePropagation()
+    },
+    true,
+  )
 }
 
 /** The boxes for which a touch screen opens its keyboard. */

@@ -199,6 +199,17 @@ test('when a page has to be loaded again, its boxes hold what it has put there, 
   await page.goto('install.html')
   await page.goBack()
   expect(await held()).toEqual(fresh)
+
+  // In a tab that is opened again, Firefox sets ticks by itself, and reports that.
+  const tick = page.locator('.wrap > [type=checkbox]')
+  await tick.evaluate(box => {
+    Object.assign(box, { checked: true }).dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  expect(await tick.isChecked()).toBe(false)
+  for (const isOn of [true, false]) {
+    await tick.press('Space')
+    expect(await tick.isChecked()).toBe(isOn)
+  }
 })
 
 test('the mouse wheel scrolls the page, also over a figure that was just typed', async () => {
