@@ -132,7 +132,10 @@ export function rnApplyTheme(theme: Theme | null | undefined, host: HTMLElement 
 
 export function rnReadTheme(): Theme {
   const theme = parsed<Theme>(device.read('rn.theme'))
-  return theme && typeof theme === 'object' && !Array.isArray(theme) ? theme : {}
+  if (!theme || typeof theme !== 'object' || Array.isArray(theme)) return {}
+  // Until version 1.3.3, Firefox could turn all colors black when it opened a tab again. Nobody has chosen that.
+  const isBlack = Object.keys(themeVariables).every(pick => theme[pick as keyof typeof themeVariables] === '#000000')
+  return isBlack ? { preset: theme.preset } : theme
 }
 
 /** Stores the look for the script in `parts/head.html`, which runs before this one and can't compute it. */

@@ -60,7 +60,9 @@ describe('the first frame of a page', () => {
 })
 
 test('a browser that does not wait for the theme wears the look at once', async () => {
-  const page = await open({ trial: '' }, { stored: { 'rn.theme': '{"preset":"light"}' } })
+  // Firefox had turned the colors of this look black.
+  const black = { accent: '#000000', gold: '#000000', bg: '#000000', panel: '#000000', ink: '#000000' }
+  const page = await open({ trial: '' }, { stored: { 'rn.theme': JSON.stringify({ preset: 'light', ...black }) } })
   await page.goto('trial.html')
   await page.context().route('**/theme.js', route => route.abort())
   await page.reload()
