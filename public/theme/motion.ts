@@ -1,4 +1,5 @@
 // Movement between screens. A new page hides its content until its reads are in, so that one finished screen follows another.
+import { isApple } from './heads.ts'
 import { addStyle } from './html.ts'
 import { pickUpBar, RN_LOADS, rnBarFinish, rnBarFly } from './load-bar.ts'
 import { device } from './storage.ts'
@@ -48,7 +49,8 @@ function hasFailedTwice(): boolean {
 }
 
 // Each animation names only its start: if a transform stayed on an element, everything fixed inside it would be placed by that element. The heads of
-// tables don't stick to the top while their view slides in: in Safari, such a head sometimes stayed invisible.
+// tables don't stick to the top while their view slides in: in Safari, such a head sometimes stayed invisible. In Safari, the
+// boxes around tables don't scroll meanwhile, either: sometimes such a box stayed empty until a tap.
 const style = ({ pages, dialogs }: AllowedAnimations) => `
 @media (prefers-reduced-motion: no-preference) {
   @keyframes rnSlideIn { from { transform: translateX(5%); opacity: .35; } }
@@ -56,6 +58,7 @@ const style = ({ pages, dialogs }: AllowedAnimations) => `
   .view.rnViewIn, .wrap.rnViewIn { animation: rnSlideIn ${RN_MOTION_MS}ms ${RN_MOTION_EASE}; }
   :root:has(.rnViewIn), body:has(.rnViewIn) { overflow-x: clip; }
   :is(.rnArriving, .rnViewIn) thead { position: static !important; }
+  ${isApple() ? ':is(.rnArriving, .rnViewIn) .scroll { overflow: hidden !important; }' : ''}
   .rnRiseIn${dialogs ? ', :is(.modal, .ask).on > :first-child' : ''} { animation: rnRise ${Math.round(RN_MOTION_MS * 0.85)}ms ${RN_MOTION_EASE}; }
   ${
     pages

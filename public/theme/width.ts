@@ -9,8 +9,10 @@ function shortfall(column: Element): number {
   const hidden = [...column.querySelectorAll('table')].map(table => {
     if (!table.getClientRects().length || table.closest(outsideColumn)) return 0
     for (let box = table.parentElement; box && box !== column; box = box.parentElement) {
-      if (/auto|scroll/.test(getComputedStyle(box).overflowX) && box.scrollWidth > box.clientWidth)
-        return box.scrollWidth - box.clientWidth
+      const { overflowX } = getComputedStyle(box)
+      // In Safari, a table's box has `hidden` while its page slides in (`motion.ts`).
+      const scrolls = /auto|scroll/.test(overflowX) || (overflowX === 'hidden' && box.matches('.scroll'))
+      if (scrolls && box.scrollWidth > box.clientWidth) return box.scrollWidth - box.clientWidth
     }
     return 0
   })
