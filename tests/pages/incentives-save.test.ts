@@ -7,7 +7,7 @@ import { frame, words } from './frame.ts'
 import { quiet, settles } from './kit.ts'
 import { gate, holding, late, losing, refusing, writes } from './line.ts'
 
-const { site, open: openPage } = frame()
+const { site, device, open: openPage } = frame()
 const now = '2026-10-09T09:00'
 
 let store: Row
@@ -58,10 +58,13 @@ beforeEach(async () => {
 
 async function open(on: Parameters<typeof openPage>[1] = { who: rep, now }): Promise<Page> {
   const page = await openPage(`accounts.html?a=${store.id}`, on)
+  await unfold(page)
+  return page
+}
+async function unfold(page: Page): Promise<void> {
   await page.locator('#cardSpiff h2').click()
   for (const group of ['advisor', 'technician'])
     await page.locator(`#cardSpiff [data-group=${group}] h3 button`).click()
-  return page
 }
 const cell = (page: Page, name: string, column: string) =>
   page.locator(`#cardSpiff [data-key="${people[name]!.id}|${columns[column]!.id}"]`)
@@ -167,6 +170,47 @@ test('what was typed and never saved waits on the device, and is saved in its ow
     '1',
     ['Amy Lee 6 24 card 2026-10-09'],
   ])
+})
+
+test('a tablet that sleeps over the end of a week goes on in the week that was being counted, and a link leads to the present one', async () => {
+  // The clock of the tests replaces `performance`, which tells the page whether it was opened by a link.
+  const tablet = await device({ who: rep })
+  await tablet.addInitScript(() => Object.assign(window, { real: performance }))
+  await tablet.clock.install({ time: '2026-10-11T18:00-06:00' })
+  await tablet.addInitScript(() => {
+    performance.getEntriesByType = type => (window as unknown as { real: Performance }).real.getEntriesByType(type)
+  })
+  const page = await open(tablet)
+  await cell(page, 'Amy Lee', 'service').fill('2')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  const week = () => page.locator('#spiffWeek').inputValue()
+  const wakesAt = async (time: string) => {
+    await page.clock.setSystemTime(time)
+    const loaded = page.waitForEvent('load')
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+    await loaded
+  }
+  await wakesAt('2026-10-12T07:00-06:00')
+  await unfold(page)
+  await cell(page, 'Bo Ray', 'five').fill('1')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 2 lines.')
+  expect(await paid()).toEqual(['Amy Lee 2 8 card 2026-10-09', 'Bo Ray 1 5 card 2026-10-09'])
+  await page.goto('app.html')
+  await page.goto(`accounts.html?a=${store.id}`)
+  await settles(week).toBe('2026-10-16')
+  await wakesAt('2026-10-13T07:00-06:00')
+  await settles(week).toBe('2026-10-16')
+
+  await unfold(page)
+  await page.locator('#spiffWeek').fill('2026-10-09')
+  await settles(() => cell(page, 'Bo Ray', 'five').inputValue()).toBe('1')
+  await wakesAt('2026-10-14T07:00-06:00')
+  await settles(week).toBe('2026-10-09')
+  // A week later, nobody is in the middle of those counts any more.
+  await wakesAt('2026-10-21T07:00-06:00')
+  await settles(week).toBe('2026-10-23')
 })
 
 test('without signal the card says that it could not be read', async () => {

@@ -1,8 +1,8 @@
 // Reads an account's incentive grid and one week of its payouts, and puts together what the Incentives card shows.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, newest } from '../../page/index.ts'
-import { isInPot, RN_WEEK_END_ERROR, rnLoadWeekEnd, rnPayWeek } from '../../session/index.ts'
-import { $, assign } from '../../theme/index.ts'
+import { isInPot, RN_WEEK_END_ERROR, rnAddDays, rnLoadWeekEnd, rnPayWeek, rnToday } from '../../session/index.ts'
+import { $, assign, tab } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { accountWith, page, type Account } from '../state.ts'
@@ -89,6 +89,24 @@ const readWeek = ({ id }: Store, week: string) =>
 /** Locks the boxes, which then fade after a moment, or unlocks them. */
 const lockBoxes = (isLocked: boolean) => assign($('spiffBody'), { inert: isLocked, ariaBusy: String(isLocked) })
 
+/** Under this key the tab keeps in which week somebody is counting (`noteWeek`). */
+const WEEK_KEY = 'rn.spiffWeek'
+
+/** Notes that somebody has chosen this week on the card, or has saved its counts. */
+export const noteWeek = (week: string): boolean => tab.write(WEEK_KEY, `${spiff.FOR} ${week} ${rnToday()}`)
+
+/**
+ * The week in which somebody may still be counting: they have worked in it in the last days, and since then the browser has only loaded the page again,
+ * as it does when a tablet wakes on another day. Undefined if the account was opened by a link.
+ */
+function begunWeek(account: string): string | undefined {
+  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  const [countedAt, week, day = ''] = tab.read(WEEK_KEY)?.split(' ') ?? []
+  if (!load || load.type === 'navigate' || account !== page.WANT_A || account !== countedAt) return undefined
+  // After four days, even a long weekend is over.
+  return day >= rnAddDays(rnToday(), -4) ? week : undefined
+}
+
 /**
  * Reads an account, and the week that the card is to show. In the answer, `saves` has the payouts of that week, and `typed` what somebody has typed
  * during the reading, by the keys of the boxes.
@@ -97,8 +115,11 @@ async function read(store: Store) {
   // Which week is the present one depends on the day on which the distributor's weeks end.
   await distributorRules
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
-  // An account begins with the week of counts that were typed on this device and never saved. Without any, it begins with the present week.
-  const week = spiff.WEEK ?? readDraft(spiff.FOR ?? '')?.week ?? rnPayWeek()
+  // An account begins with the week of counts that were typed on this device and never saved, or in which somebody is still counting. Without any, it
+  // begins with the present week.
+  const begun = spiff.WEEK ?? readDraft(spiff.FOR ?? '')?.week ?? begunWeek(store.id)
+  if (!begun) tab.remove(WEEK_KEY)
+  const week = begun ?? rnPayWeek()
   // If the day on which the weeks end could not be read, this may be the wrong week. The card then shows only the error, and is read again.
   if (!spiff.WEEK && !RN_WEEK_END_ERROR) boxOf('spiffWeek').value = spiff.WEEK = week
   // The boxes are locked while another week is being read, because they still show the former one.
@@ -261,5 +282,6 @@ export function showSavedWeek(saved: Week, atSave: ReadonlyMap<string, string>):
   for (const [key, text] of typed) spiff.COUNTS.set(key, text)
   spiff.DIRTY = typed.size > 0
   writeDraft()
+  noteWeek(spiff.SHOWN_WEEK!)
   window.rnPaintSaves?.()
 }

@@ -6,7 +6,7 @@ import { askUnsaved } from '../../record/leave.ts'
 import { rnPaintSaves } from '../../record/save.ts'
 import { accountWith } from '../../state.ts'
 import { discard } from '../draft.ts'
-import { load } from '../load.ts'
+import { load, noteWeek } from '../load.ts'
 import { spiff } from '../state.ts'
 import { saveCounts } from './save.ts'
 
@@ -34,6 +34,7 @@ async function openChosenWeek(): Promise<void> {
   if (!(await mayLeaveWeek(formerWeek)) || spiff.FOR !== account.id) return
   const week = rnSnapWeekEnd(chosenDate)
   box.value = spiff.WEEK = week
+  noteWeek(week)
   await load(account)
   if (spiff.SHOWN_WEEK !== week || spiff.WEEK_FAILED) return
   if (week !== chosenDate) tell('spiffMsg', `Moved to ${week} — this distributor's week ends on ${rnWeekEndName()}.`)
