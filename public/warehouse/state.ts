@@ -43,7 +43,7 @@ export const page = {
 
   /** The deliveries, also those that are completed. */
   ROUND: [] as Delivery[],
-  /** Deliveries that were voided in the last hours, or that the rep has taken over. */
+  /** Deliveries that were voided since the last working day, or that the rep has taken over. */
   GONE: [] as Gone[],
   /** Why the last reading of `ROUND` failed, if it did. `ROUND` is then an earlier one. */
   ROUND_UNREAD: '',

@@ -242,9 +242,14 @@ test('a driver reads that the rep has taken a delivery over, also when the store
   await page.locator('#signSave').click()
   const why = 'The rep has taken this delivery over. Its boxes go back to the warehouse.'
   await settles(() => words(page, '#roundMsg')).toBe(why)
-  await settles(() => round(page)).toEqual([
-    `${ORDERED} Main St. Motors its boxes go back to the warehouse North the rep brings it`,
-  ])
+  const stop = `${ORDERED} Main St. Motors its boxes go back to the warehouse North the rep brings it`
+  await settles(() => round(page)).toEqual([stop])
+
+  // Voided in the evening, a delivery is still listed in the morning. Those of the week before are gone.
+  for (const hours of [15, 7 * 24])
+    await order({ status: 'void', voided_at: new Date(Date.now() - hours * 3_600_000).toISOString() })
+  await page.reload()
+  await settles(() => round(page)).toEqual([stop, stop])
 })
 
 test('a double press pulls a delivery once, however fast the first half was answered', async () => {

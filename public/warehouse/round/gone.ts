@@ -1,8 +1,8 @@
-// Deliveries that were voided in the last hours, or that the rep has taken over. A driver who has their boxes on the truck reads here what to do with
+// Deliveries that were voided since the last working day, or that the rep has taken over. A driver who has their boxes on the truck reads here what to do with
 // them.
 import { client } from '../../page/index.ts'
 
-/** A delivery that was voided in the last hours, or that the rep has taken over. */
+/** A delivery that was voided since the last working day, or that the rep has taken over. */
 export interface Gone {
   id: string
   doc_date: string
@@ -14,7 +14,7 @@ export interface Gone {
   is_carried: boolean
 }
 
-/** Reads the deliveries that were voided in the last hours, or that the rep has taken over. Null if they can't be read. */
+/** Reads the deliveries that were voided since the last working day, or that the rep has taken over. Null if they can't be read. */
 export async function readGone(): Promise<Gone[] | null> {
   const { data } = await client.rpc('rn_deliveries_gone', {}, { get: true })
   return data as Gone[] | null
