@@ -39,7 +39,9 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (!page.TERR) return
   if (isBarred && page.TERR.id === wanted) return sayNotYours(page.TERR.name, 'its accounts are kept', 'accounts.html')
   await loadList()
-  if (accountWith(page.WANT_A)) await openAccount(page.WANT_A!, true)
+  // Somebody may have gone back to the list meanwhile, so this goes by the present address.
+  const account = rnParam('a')
+  if (accountWith(account)) await openAccount(account!, true)
   else show('list')
   $('arrival').textContent = rnTakeArrivalMessage()
 }

@@ -159,6 +159,26 @@ describe('the list', () => {
     picture.open()
   })
 
+  test('shows to whoever goes back to it while an account is being opened', async () => {
+    await store('Acme Motors')
+    const page = await open(admin)
+    await page.getByRole('link', { name: 'Acme Motors' }).click()
+    await page.locator('#v-detail.on').waitFor()
+    const [asked, held] = [gate(), gate()]
+    site.line.by(async ({ path }, pass) => {
+      if (!path.startsWith('/rest/v1/rn_price_lists')) return pass()
+      asked.open()
+      await held.opened
+      return pass()
+    })
+    await page.reload({ waitUntil: 'commit' })
+    await asked.opened
+    await page.goBack({ waitUntil: 'commit' })
+    held.open()
+    await page.waitForLoadState('networkidle')
+    expect(await page.locator('.view.on').getAttribute('id')).toBe('v-list')
+  })
+
   test('holds thousands of stores like a few, and is found again where it was left', async () => {
     await site.backend.sql(
       `insert into accounts (distributor_id, territory_id, name)
