@@ -22,6 +22,10 @@ export interface SignBox {
   ink: (how: 'pad' | 'paper') => InkToSave | null
   /** Says why nothing was saved. With a `status` of 0 nothing answered, and the drawing waits for the signal. */
   refuse: (words: string, status: number) => void
+  /** The drawing as long as the dialog is open, for a page that the browser may drop; null if nothing is drawn. */
+  unsaved: () => string | null
+  /** Puts back a drawing after `begin`, and says so. `wasSent`: whether it was sent and got no answer. */
+  putBack: (drawing: string, wasSent: boolean) => Promise<void>
   /** Asks before a drawn signature is lost. */
   mayDiscard: () => Promise<boolean>
   /** Asks before Escape or Back closes the dialog: a hand that signs may brush the edge of the screen, and the device takes that for Back. */
@@ -91,7 +95,8 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
   // Counts the requests for names: only the answer to the last one is shown.
   let lastOffer = 0
   part('[data-wipe]').addEventListener('click', pad.wipe)
-  guardUnsavedWork({ isDirty: () => root.matches('[open]') && pad.isInked() })
+  const isUnsaved = () => root.matches('[open]') && pad.isInked()
+  guardUnsavedWork({ isDirty: isUnsaved })
 
   async function offerNames(store?: Signer[] | string): Promise<void> {
     const thisOffer = ++lastOffer
@@ -116,6 +121,12 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
     refuse(words, status) {
       hadNoAnswer ||= !status
       tell(message, status ? words : `${words}. Leave this open and press again when the signal is back.`)
+    },
+    unsaved: () => (isUnsaved() ? pad.image() : null),
+    async putBack(drawing, wasSent) {
+      hadNoAnswer = wasSent
+      await pad.putBack(drawing)
+      tell(message, 'The signature is back. It isn’t saved yet.', 'busy')
     },
     begin(name, store) {
       hadNoAnswer = false

@@ -2,6 +2,7 @@
 import { client, newest, readWarehouse, tell } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
+import { isSignatureKept } from './drop/unsaved.ts'
 import { takeBackVerify } from './load/undo.ts'
 import { loadQueue, readQueue } from './queue/read.ts'
 import { loadRound, readRound } from './round/read.ts'
@@ -28,10 +29,11 @@ const loadRights = newest(
     // A driver sees only the deliveries, so their card doesn't fold.
     if (!$('pullCard').hidden) rnMakeCollapsible('roundCard')
     const unread = answers.find(({ error }) => error)?.error
-    tell(
-      'canMsg',
-      unread ? `Could not read what your login may do here, so something may be missing: ${unread.message}` : '',
-    )
+    const unreadWords = `Could not read what your login may do here, so something may be missing: ${unread?.message}`
+    const keptWords = isSignatureKept()
+      ? '. The signature that was drawn here is kept, and comes back with the signal.'
+      : ''
+    tell('canMsg', unread ? `${unreadWords}${keptWords}` : '')
     if (isComplete && page.CAN.deliver) await loadRound()
     return !unread
   },

@@ -5,8 +5,8 @@ import { usDate } from '../../public/session/figures.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles, tablet } from './kit.ts'
-import { late, losing, refusing } from './line.ts'
+import { drop, settles, tablet } from './kit.ts'
+import { late, losing, refusing, type Call } from './line.ts'
 
 const { site, open } = frame()
 /** The latest Saturday. With a fixed date, the page would one day leave the deliveries out, because it drops them after a year. */
@@ -418,6 +418,76 @@ test('what landed unheard is no failure', async () => {
     received_by: 'Jo',
     week_ending: FRIDAY,
   })
+})
+
+test('a signature from a dead spot comes back when the phone has dropped the page, until it has landed', async () => {
+  const [doc, other] = [await order(), await order({ ship_to_name: 'Birch Auto' })]
+  const page = await enter()
+  const pad = page.locator('#mSign.on')
+  /** The signatures that were sent, each once. */
+  const sent = new Set<string>()
+  const note = ({ path, body }: Call) => {
+    if (!path.includes('rn_sign') || !body.length) return
+    const { signature, ink_id, received_by } = (JSON.parse(String(body)) as { p_ink: Row }).p_ink
+    sent.add([received_by, ink_id, signature].join())
+  }
+  await openOrder(page, doc)
+  site.line.by(async (call, pass) => {
+    note(call)
+    return call.method === 'OPTIONS' ? pass() : undefined
+  })
+  await sign(page)
+  await settles(() => words(page, '#signMsg')).toBe(
+    'No signal. Leave this open and press again when the signal is back.',
+  )
+  await drop(page)
+  await settles(() => words(page, '#canMsg')).toMatch(/is kept, and comes back with the signal\.$/)
+  const first = [...sent]
+  sent.clear()
+  // It lands now, but the answer is lost.
+  site.line.by((call, pass) => {
+    note(call)
+    return losing('rpc/rn_sign')(call, pass)
+  })
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await pad.waitFor()
+  await settles(() => words(page, '#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+  expect(await words(page, '#dropTitle')).toBe(`Delivery ${String(doc.document_no)}`)
+  await page.locator('#signSave').click()
+  await settles(() => words(page, '#signMsg')).toContain('No signal')
+  expect([first.length, ...sent]).toEqual([1, ...first])
+
+  site.line.by()
+  await drop(page)
+  await settles(() => words(page, '#dropSub')).toContain('Signed. Complete delivery')
+  expect(await pad.count()).toBe(0)
+  expect([await stands(doc), await stands(other)]).toMatchObject([{ drawn: true, received_by: 'Jo' }, { drawn: false }])
+  await page.reload()
+  await page.locator(`[data-drop="${String(other.id)}"]`).waitFor()
+  expect(await page.locator('#v-drop.on').count()).toBe(0)
+})
+
+test('a signature that was drawn for other quantities doesn’t come back, a purchase order does', async () => {
+  const doc = await order()
+  const page = await enter()
+  await openOrder(page, doc)
+  await page.locator('#dropSign').click()
+  await draw(page)
+  await sql('update rn_invoice_lines set qty = 5 where invoice_id = $1', doc.id)
+  await drop(page)
+  await settles(() => said(page)).toBe('This order has changed since it was signed here, so the signature is not back.')
+  expect(await page.locator('#mSign.on').count()).toBe(0)
+
+  site.line.by(refusing('rn_delivery_queue', 'PATCH'))
+  await page.locator('#dropPo').fill('4711')
+  await page.locator('#dropTitle').click()
+  await settles(() => said(page)).toBe('PO not saved: out of order')
+  await drop(page)
+  await settles(() => said(page)).toBe('What you typed here before is back. It isn’t saved yet. Drop it')
+  expect(await page.locator('#dropPo').inputValue()).toBe('4711')
+  site.line.by()
+  await sign(page)
+  await settles(async () => (await stands(doc)).customer_po).toBe('4711')
 })
 
 test('what did not land is not called done', async () => {

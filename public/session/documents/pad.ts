@@ -7,6 +7,8 @@ export interface SignPad {
   isInked: () => boolean
   /** The drawn strokes as a PNG in a data address, on a transparent background. */
   image: () => string
+  /** Puts back strokes that `image` has answered before. */
+  putBack: (image: string) => Promise<void>
 }
 
 interface Point {
@@ -61,6 +63,13 @@ export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
         width,
         height,
       )
+    },
+    async putBack(image) {
+      const drawing = new Image()
+      drawing.src = image
+      await drawing.decode()
+      pen.drawImage(drawing, 0, 0)
+      inked = true
     },
   }
 }

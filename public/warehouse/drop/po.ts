@@ -9,12 +9,29 @@ let drawnPo = { id: '', po: '' }
 /** Purchase order numbers that were typed and not saved yet, by delivery. They are kept while another delivery is open. */
 const TYPED = new Map<string, string>()
 
+/** Notes what stands in the box, if that isn't saved yet. */
+function noteTyped(): void {
+  const typed = typedIn('dropPo')
+  if (typed === drawnPo.po) TYPED.delete(drawnPo.id)
+  else TYPED.set(drawnPo.id, typed)
+}
+
+/** The purchase order numbers that are typed and not saved yet, each with its delivery's id. */
+export function unsavedPos(): [string, string][] {
+  noteTyped()
+  return [...TYPED]
+}
+
+/** Puts back numbers that `unsavedPos` has answered before the page was loaded again. Each is in its box once its delivery is opened. */
+export function putPosBack(pos: [string, string][]): void {
+  for (const [id, po] of pos) TYPED.set(id, po)
+}
+
 function drawPo(): void {
   const delivery = page.DROP
   if (!delivery) return
-  const [box, typed] = [boxOf('dropPo'), typedIn('dropPo')]
-  if (typed === drawnPo.po) TYPED.delete(drawnPo.id)
-  else TYPED.set(drawnPo.id, typed)
+  const box = boxOf('dropPo')
+  noteTyped()
   // Whether the box holds something unsaved for this delivery.
   const isInUse = drawnPo.id === delivery.id && TYPED.has(delivery.id)
   drawnPo = { id: delivery.id, po: delivery.customer_po ?? '' }

@@ -17,7 +17,7 @@ let signArea: SignBox
  * that a signature that is sent again counts once.
  */
 let signing = { id: '', mark: '', ink_id: '' }
-/** Whether a signature was sent and got no answer: the delivery behind the dialog may then be signed already. */
+/** Whether a signature was sent and has no answer: the delivery behind the dialog may then be signed already. */
 let mayBeSigned = false
 
 export async function openSign(): Promise<void> {
@@ -30,10 +30,42 @@ export async function openSign(): Promise<void> {
   if (delivery.may_see_prices !== false && !(await maySignUnpriced([{ ...delivery, lines: page.DROPLINES }]))) return
   mayBeSigned &&= signing.id === id
   signing = { id, mark: delivery.mark!, ink_id: mayBeSigned ? signing.ink_id : crypto.randomUUID() }
-  signArea.begin(delivery.received_by)
+  showDialog(delivery.received_by)
+}
+
+/** Opens the dialog for the delivery that is on the screen. `signer`: the name in its box. */
+function showDialog(signer: string | null): void {
+  signArea.begin(signer)
   $('signSub').textContent =
-    `${delivery.ship_to_name} — ${counted(page.DROPLINES.length, 'line')}. Sign in the white box.`
+    `${page.DROP!.ship_to_name} — ${counted(page.DROPLINES.length, 'line')}. Sign in the white box.`
   openModal('mSign', undefined, signArea.mayLeave)
+}
+
+/** A signature that isn't saved yet, with what it was given for. */
+export interface UnsavedSignature {
+  drawing: string
+  signer: string | null
+  signing: typeof signing
+  mayBeSigned: boolean
+}
+
+/** The signature that is drawn and not saved yet; null if there is none. */
+export function unsavedSignature(): UnsavedSignature | null {
+  const drawing = signArea.unsaved()
+  return drawing === null ? null : { drawing, signer: signArea.signer(), signing, mayBeSigned }
+}
+
+/** Shows a signature again that was drawn on this delivery before the page was loaded again. */
+export async function putSignatureBack(before: UnsavedSignature): Promise<void> {
+  const { id, signed, mark } = page.DROP!
+  // The signature has landed, and only the answer was lost.
+  if (signed) return
+  // The mark also changes when a signature is cleared, so one that had landed doesn't come back.
+  if (mark !== before.signing.mark || !isToSign(page.DROP!))
+    return say(id, 'This order has changed since it was signed here, so the signature is not back.')
+  ;({ signing, mayBeSigned } = before)
+  showDialog(before.signer)
+  await signArea.putBack(before.drawing, mayBeSigned)
 }
 
 /** Saves the signature: the one drawn on the `pad`, or a note that the printed copy (`paper`) was signed. */
@@ -45,12 +77,14 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   const { id, mark, ink_id } = signing
   const received_by = signArea.signer()
   const signed_at = new Date().toISOString()
+  const mightBeSigned = mayBeSigned
+  mayBeSigned = true
   // `data`: whether the delivery has changed since it was shown (`moved`), and its state after the signature.
   const { data, error, status } = await withDialogLocked('mSign', () =>
     rnSign(client, { docs: [{ id, mark }], ink: { ...drawn, ink_id, signed_at, received_by } }),
   )
   if (!data) {
-    mayBeSigned ||= !status
+    mayBeSigned = mightBeSigned || !status
     return signArea.refuse(error!.message, status)
   }
   mayBeSigned = false

@@ -9,6 +9,7 @@ import { say, unreadWords, withDropLocked } from './open.ts'
 import { savePo, wirePo } from './po.ts'
 import { pullDelivery, shortPick } from './pull.ts'
 import { openSign, wireSign } from './sign.ts'
+import { wireUnsaved } from './unsaved.ts'
 
 /** Prints the delivery, after saving the purchase order number that was typed just now. */
 async function print(): Promise<void> {
@@ -32,6 +33,7 @@ export function wireDrop(): void {
   wireDraw()
   wirePo()
   wireSign()
+  wireUnsaved()
   let isBusy = false
   for (const [button, act] of Object.entries(acts)) {
     $(button).addEventListener('click', () => {
