@@ -49,8 +49,8 @@ function hasFailedTwice(): boolean {
 }
 
 // Each animation names only its start: if a transform stayed on an element, everything fixed inside it would be placed by that element. The heads of
-// tables don't stick to the top while their view slides in: in Safari, such a head sometimes stayed invisible. In Safari, the
-// boxes around tables don't scroll meanwhile, either: sometimes such a box stayed empty until a tap.
+// tables don't stick to the top while their view slides in: in Safari, such a head sometimes stayed invisible. There, the boxes around tables don't
+// scroll meanwhile, either: sometimes such a box stayed empty until a tap.
 const style = ({ pages, dialogs }: AllowedAnimations) => `
 @media (prefers-reduced-motion: no-preference) {
   @keyframes rnSlideIn { from { transform: translateX(5%); opacity: .35; } }
