@@ -63,6 +63,8 @@ export const rnTx = <T>(
 
 /** Whether this page stores new copies. It stops once somebody else has signed in. */
 let keepsReads = true
+/** The id of the person whose answers this page reads; null until that is known. */
+let reader: string | null = null
 
 /**
  * Under this key the Visits page notes which stores it has copied for work without signal. The note is deleted with the copies. The key ends with a
@@ -78,7 +80,7 @@ export const RN_HISTORY_DB = 'rn-history'
 export const rnReads = {
   get: (key: string) => rnTx<CachedRead | undefined>('reads', 'readonly', store => store.get(key)),
   async put(key: string, { data, count }: CachedRead['v']): Promise<void> {
-    if (!keepsReads) return
+    if (!rnReads.areKept()) return
     await rnTx('reads', 'readwrite', store => store.put({ k: key, at: rnTrueNow(), v: { data, count } }))
   },
   /** Deletes the oldest copies until 800 remain. Answers how many there were beyond these. */
@@ -103,8 +105,15 @@ export const rnReads = {
       (await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since)))) ?? 0
     return recent <= maxCopies - 100
   },
-  /** Whether this page still stores copies. */
-  areKept: () => keepsReads,
+  /**
+   * Whether this page still stores copies. A tab that wakes may get an answer from before it slept, and hear only afterwards that somebody else has
+   * signed in. So the device's note of the last login counts, too.
+   */
+  areKept: (): boolean => keepsReads && (!reader || (device.read('rn.lastUid') ?? reader) === reader),
+  /** From now on, this page stores copies only while this person is the last one who has signed in on the device. */
+  keepFor(person: string): void {
+    reader = person
+  },
   /** From now on, this page stores no new copies. */
   stopKeeping(): void {
     keepsReads = false

@@ -153,6 +153,16 @@ describe('whoever signs in', () => {
     const asleep = await barePage(site, tablet, markup, aPage)
     await signIn(asleep, round.rep)
     await settles(() => shows(asleep)).toBe('Rae: Alder Ford, Birch Auto')
+    const stored = (tab: Page, store: string) =>
+      inPage(
+        tab,
+        async ({ client }, name) => (await client.from('accounts').select('name').eq('name', name)).data,
+        store,
+      )
+    // It falls asleep while it reads.
+    const { asked, land } = late(site.line, 'Alder')
+    const reading = stored(asleep, 'Alder Ford')
+    await asked
     const page = await another(asleep)
     await inPage(page, ({ client }) => client.auth.signOut())
     await settles(() => cardSays(page)).toBe(timedOut)
@@ -165,16 +175,18 @@ describe('whoever signs in', () => {
       await signIn(page, round.rep)
       await settles(() => shows(page)).toBe(shown)
     }
-    const oneStore = () =>
-      inPage(page, async ({ client }) => (await client.from('accounts').select('name').eq('name', 'Birch Auto')).data)
-    expect(await oneStore()).toEqual(stores)
+    expect(await stored(page, 'Birch Auto')).toEqual(stores)
     await copied(page)
+    land()
+    await reading
+    await copied(asleep)
     await asleep.evaluate(() => dispatchEvent(new Event('wake')))
     // It shows the same before it has heard of anybody.
     if (isBack) await asleep.waitForTimeout(500)
     await settles(() => shows(asleep)).toBe(shown)
     await site.line.cut()
-    expect(await oneStore()).toEqual(stores)
+    expect(await stored(page, 'Birch Auto')).toEqual(stores)
+    expect(await stored(page, 'Alder Ford')).toEqual(isBack ? [{ name: 'Alder Ford' }] : null)
   })
 
   test('a device that has signed in before lets its login in, however often a stranger has guessed since', async () => {

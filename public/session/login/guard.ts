@@ -97,7 +97,10 @@ async function noteLogin(id: string): Promise<void> {
   const recovering = RN_RECOVERY_LINK && RN_SEEN_UID === null
   willReload = rnSessionSwapped(seen, id) && !recovering
   if (willReload) rnReads.stopKeeping()
-  else RN_SEEN_UID = id
+  else {
+    RN_SEEN_UID = id
+    rnReads.keepFor(id)
+  }
   // The device's copies of what somebody else has read must not be shown to this person. They are deleted before the new login is noted, because the
   // page may be closed in between. If another tab has noted it already, the copies are this person's own.
   if (lastId !== id) await RN_DATA.forget()
