@@ -189,6 +189,31 @@ describe('whoever signs in', () => {
     expect(await stored(page, 'Alder Ford')).toEqual(isBack ? [{ name: 'Alder Ford' }] : null)
   })
 
+  test('nobody is shown what somebody else has read meanwhile, though the page never heard of them', async () => {
+    const tablet = await device()
+    await tablet.addInitScript(() => {
+      BroadcastChannel.prototype.addEventListener = () => {}
+    })
+    const first = await barePage(site, tablet, markup, aPage)
+    await signIn(first, manager)
+    await settles(() => shows(first)).toBe('Sam: none')
+    const second = await another(first)
+    await inPage(second, ({ client }) => client.auth.signOut())
+    await settles(() => cardSays(second)).toBe(timedOut)
+    await signIn(second, round.rep)
+    await settles(() => shows(second)).toBe('Rae: Alder Ford, Birch Auto')
+    await copied(second)
+    await inPage(second, ({ client }) => client.auth.signOut())
+    await first.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+    await settles(() => cardSays(first)).toMatch(/^Your session timed out/)
+    await signIn(first, manager)
+    await settles(() => first.evaluate(() => localStorage.getItem('rn.lastUid'))).toBe(manager.id)
+    await site.line.cut()
+    expect(
+      await inPage(first, async ({ client }) => (await client.from('accounts').select('name').order('name')).data),
+    ).toBe(null)
+  })
+
   test('a device that has signed in before lets its login in, however often a stranger has guessed since', async () => {
     const eve = await site.backend.login({ role: 'sales_manager', distributor_id: round.distributor, name: 'Eve' })
     await givePassword(site.backend, eve, password)

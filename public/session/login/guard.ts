@@ -86,11 +86,12 @@ let willReload = false
 
 /** Notes who is signed in. For somebody else than before, the device's copies are deleted, and the page is loaded again. */
 async function noteLogin(id: string): Promise<void> {
-  if (willReload || id === RN_SEEN_UID) return
+  const lastId = device.read('rn.lastUid')
+  // If somebody else was signed in meanwhile, the page may not have heard of it: browsers tell nothing to a page that Back brings from memory.
+  if (willReload || (id === RN_SEEN_UID && !rnSessionSwapped(lastId, id))) return
   // A tab that wakes first hears of logins that are long over. They must not replace the note of the present one.
   const presentId = storedUser()?.id
   if (presentId && presentId !== id) return
-  const lastId = device.read('rn.lastUid')
   /** The id of the person who was signed in before. */
   const seen = RN_SEEN_UID ?? lastId
   /** Whether the page was opened from a reset link. Such a link may belong to another person than the last one here. */
