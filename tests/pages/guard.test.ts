@@ -214,6 +214,27 @@ describe('whoever signs in', () => {
     ).toBe(null)
   })
 
+  test('a login that was left at an old address of the backend is not taken for the present one', async () => {
+    const page = await open()
+    await signIn(page, round.rep)
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    await copied(page)
+    // Browsers list keys in an order of their own, so one is made that comes first.
+    await page.evaluate(() => {
+      const keys = () => Object.keys(localStorage).filter(name => name.endsWith('-auth-token'))
+      const [now] = keys()
+      for (let i = 0; keys()[0] === now; i++) {
+        localStorage.setItem(`sb-${i}-auth-token`, localStorage.getItem(now!)!)
+        if (keys()[0] === now) localStorage.removeItem(`sb-${i}-auth-token`)
+      }
+    })
+    await inPage(page, ({ client }) => client.auth.signOut())
+    await settles(() => cardSays(page)).toBe(timedOut)
+    await signIn(page, manager)
+    await settles(() => page.evaluate(() => localStorage.getItem('rn.lastUid'))).toBe(manager.id)
+    await settles(() => shows(page)).toBe('Sam: none')
+  })
+
   test('a device that has signed in before lets its login in, however often a stranger has guessed since', async () => {
     const eve = await site.backend.login({ role: 'sales_manager', distributor_id: round.distributor, name: 'Eve' })
     await givePassword(site.backend, eve, password)

@@ -23,14 +23,12 @@ export interface Guard {
 /** The keys under which the client library has stored a login. */
 const sessionKeys = (store: typeof device) => store.keys().filter(key => key.endsWith('-auth-token'))
 
-/** The person whose login the device has stored. */
-function storedUser(): { id?: unknown; email?: unknown } | undefined {
-  const [key] = sessionKeys(device)
-  return (key && parsed<{ user?: { id?: unknown; email?: unknown } }>(device.read(key))?.user) || undefined
-}
+/** The people whose logins the device has stored. If the backend has moved to another address, the last login at the old one is still there. */
+const storedUsers = () =>
+  sessionKeys(device).flatMap(key => parsed<{ user?: { id?: unknown; email?: unknown } }>(device.read(key))?.user ?? [])
 
 function storedEmail(): string | undefined {
-  const email = storedUser()?.email
+  const email = storedUsers()[0]?.email
   return typeof email === 'string' ? email : undefined
 }
 
@@ -90,8 +88,8 @@ async function noteLogin(id: string): Promise<void> {
   // If somebody else was signed in meanwhile, the page may not have heard of it: browsers tell nothing to a page that Back brings from memory.
   if (willReload || (id === RN_SEEN_UID && !rnSessionSwapped(lastId, id))) return
   // A tab that wakes first hears of logins that are long over. They must not replace the note of the present one.
-  const presentId = storedUser()?.id
-  if (presentId && presentId !== id) return
+  const present = storedUsers()
+  if (present.length && !present.some(user => user.id === id)) return
   /** The id of the person who was signed in before. */
   const seen = RN_SEEN_UID ?? lastId
   /** Whether the page was opened from a reset link. Such a link may belong to another person than the last one here. */
