@@ -326,23 +326,65 @@ test('money without a count is paid once, though the answer was lost and the wee
   }
 })
 
-test('money without a count that two tabs hold from one draft is paid once', async () => {
+test.each(['7', '10'])(
+  'money without a count that two tabs hold from one draft is paid once, with %s dollars',
+  async amount => {
+    await open()
+    await drop([sold('TEC', '3', 'Bo Ray', '777', 2, 7)])
+    await fill()
+    await answer('What to do with Service of Bo Ray', 'pay')
+    await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain(
+      '"spiff":7',
+    )
+    const first = page
+    page = await openPage(`accounts.html?a=${store.id}`, first.context())
+    await page.locator('#cardSpiff h2').click()
+    await page.getByLabel('Spiff of Bo Ray').fill(amount)
+    await unfold('advisor')
+    await page.locator(`[data-key="${people['Amy Lee']!.id}|${columns.fuel!.id}"]`).fill('1')
+    await page.locator('#spiffSave').click()
+    await settles(said).toBe('Saved 2 lines.')
+    page = first
+    await page.locator('#spiffSave').click()
+    await settles(said).toMatch(/^This week was changed elsewhere\./)
+    await page.getByText('From the DMS report').waitFor({ state: 'detached' })
+    expect(await page.locator('#spiffSave').isVisible()).toBe(false)
+  },
+)
+
+test('of a sum that was raised since it was paid, only the rest is paid, also if both are equal', async () => {
+  const paid = () =>
+    site.backend.sql('select sum(paid)::float as all from rn_spiff_lines where account_id = $1', [store.id])
   await open()
-  await drop([sold('TEC', '3', 'Bo Ray', '777', 2, 7)])
+  await drop([sold('TEC', '3', 'Bo Ray', '777', 2, 7), sold('TEC', '3', 'Bo Ray', '778', 1, 7, 'Flush')])
   await fill()
   await answer('What to do with Service of Bo Ray', 'pay')
-  await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('"spiff":7')
-  const first = page
-  page = await openPage(`accounts.html?a=${store.id}`, first.context())
-  await page.locator('#cardSpiff h2').click()
-  await page.getByLabel('Spiff of Bo Ray').waitFor()
-  await unfold('advisor')
-  await page.locator(`[data-key="${people['Amy Lee']!.id}|${columns.fuel!.id}"]`).fill('1')
+  site.line.by(losing('rpc/rn_spiff_save'))
   await page.locator('#spiffSave').click()
-  await settles(said).toBe('Saved 2 lines.')
-  page = first
+  await page.locator('#rnConfYes').click()
+  await settles(said).toMatch(/^No answer/)
+  site.line.by()
+  await answer('What to do with Flush of Bo Ray', 'pay')
+  await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain(
+    '"spiff":14',
+  )
+  await page.reload()
+  const sum = page.getByLabel('Spiff of Bo Ray')
+  await page.locator('#cardSpiff h2').click()
+  await settles(() => sum.inputValue()).toBe('7.00')
+
+  // Another tab has the rest, too, and somebody corrects it there after it was paid.
+  const other = await openPage(`accounts.html?a=${store.id}`, page.context())
+  await other.getByLabel('Spiff of Bo Ray').waitFor({ state: 'attached' })
+  await page.locator('#spiffSave').click()
+  await settles(said).toBe('Saved 1 line.')
+  expect(await paid()).toEqual([{ all: 14 }])
+  page = other
+  await page.locator('#cardSpiff h2').click()
+  await page.getByLabel('Spiff of Bo Ray').fill('9')
   await page.locator('#spiffSave').click()
   await settles(said).toMatch(/^This week was changed elsewhere\./)
-  await page.getByText('From the DMS report').waitFor({ state: 'detached' })
-  expect(await page.locator('#spiffSave').isVisible()).toBe(false)
+  await page.locator('#spiffSave').click()
+  await settles(said).toBe('Saved 1 line.')
+  expect(await paid()).toEqual([{ all: 16 }])
 })

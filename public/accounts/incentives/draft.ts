@@ -110,15 +110,22 @@ function draftOfWeek(): Draft | null {
 export function subtractPaidFromReport(lines: Line[]): void {
   // The ids of lines that were sent by saves without an answer.
   const sent = new Set(spiff.SENT.flat())
-  for (const line of lines) {
-    // The sum that the commission report still has to pay the line's payee; false if the line pays what is in a box of the grid.
+  // The lines that pay money of the commission report, each with what the report still has to pay to the same person. Lines that pay what is in a box
+  // of the grid have a key.
+  const paidLines = lines.flatMap(line => {
+    const [id, paid, pot] = [line.id, Number(line.paid), line.funded_by === 'oem' ? 'oem' : 'spiff'] as const
     const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
-    const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
-    if (!pay || (!sent.has(line.id) && line.id !== idOfSum(pay, pot))) continue
-    pay[pot] = toCents(pay[pot] - Number(line.paid))
+    return pay && (sent.has(id) || id === idOfSum(pay, pot, paid)) ? [{ id, paid, pot, pay }] : []
+  })
+  for (const { id, paid, pot, pay } of paidLines) {
+    const left = toCents(pay[pot] - paid)
+    // Another tab may have paid more than this one knows of. That isn't taken back.
+    pay[pot] = sent.has(id) ? left : Math.max(0, left)
+    // What is left is other money than what was paid. Under the old id, an equal sum would pass for paid, too.
+    pay.id = id
     if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
     // A saved payout lowers what the report still has to pay only once, however often the payout list is read.
-    spiff.SENT = spiff.SENT.map(ids => ids.filter(id => id !== line.id))
+    spiff.SENT = spiff.SENT.map(ids => ids.filter(one => one !== id))
   }
 }
 

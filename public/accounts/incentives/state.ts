@@ -103,8 +103,8 @@ export interface UnplacedLine extends ReportLine, Answerable {
  * The id of the payout line for a sum from a commission report. Two tabs may hold the same unsaved sum, from one draft. Both save it under the same id,
  * so the second one finds it paid.
  */
-export const idOfSum = (pay: ReportPay, pot: 'spiff' | 'oem'): string =>
-  pay.id ? idFor(`${pay.id} ${pot} ${pay[pot]}`) : crypto.randomUUID()
+export const idOfSum = (pay: ReportPay, pot: 'spiff' | 'oem', amount = pay[pot]): string =>
+  pay.id ? idFor(`${pay.id} ${pot} ${amount}`) : crypto.randomUUID()
 
 /** What a commission report has put on the card and nobody has saved yet. */
 const emptyReport = () => ({
