@@ -1,5 +1,5 @@
-// Marks the store whose call is typed or signed on this page. Until the mark is off, no page automatically sends held paper of that store that isn't
-// submitted yet. The mark is a browser lock, which ends with its page.
+// Marks the store whose paper is signed on this page. Until the mark is off, no page automatically sends held paper of that store that isn't submitted
+// yet. The mark is a browser lock, which ends with its page.
 import { rnOutbox, rnStoreOf, type Job } from './outbox.ts'
 
 const lockPrefix = 'rn-at-work-'
@@ -7,7 +7,7 @@ const lockPrefix = 'rn-at-work-'
 /** This page's own mark: the id of the marked store (`account`), and the function that takes the mark off. */
 let ownMark: { account: string; end: () => void } | undefined
 
-/** Marks a store while one of its calls is typed or signed on this page; null takes the mark off. */
+/** Marks a store while its paper is signed on this page; null takes the mark off. */
 export function rnWorkOn(account: string | null): void {
   if (account === (ownMark?.account ?? null)) return
   ownMark?.end()
@@ -24,7 +24,7 @@ export function rnWorkOn(account: string | null): void {
 
 /**
  * Whether a held job has to wait, because some page is at work on its store. Only a call with paper that isn't submitted yet has to: a customer may be
- * signing there. Any other call is sent, even if somebody is typing on it, or has left it open in a tab. What is typed is merged into it later.
+ * signing there. Any other call is sent, even if its documents are still open in a tab.
  */
 export async function rnIsWorkedOn(job: Job): Promise<boolean> {
   /** The held documents of the job's call. */

@@ -7,7 +7,7 @@ import { openAccount } from './call/open.ts'
 import { viewVisit } from './call/view.ts'
 import { loadCanon } from './catalogue.ts'
 import { clashesForMe } from './clashes.ts'
-import { draftFlush, sheetChanged, sheetDirty } from './draft.ts'
+import { draftFlush, sheetChanged } from './draft.ts'
 import { timeOf } from './figures.ts'
 import { statusHere, wireHeld } from './held/jobs.ts'
 import { isSigning } from './held/screen.ts'
@@ -184,8 +184,8 @@ export function wireEvents(): void {
     if (discarded?.kind === 'visit-save' && page.VISIT?.known && discarded.payload.head.id === page.VISIT.id)
       page.VISIT.known.shelf = undefined
   })
-  // Other tabs may send held work of the store that is open here, but not while the rep is typing or a customer is signing.
-  whenChanged(['work'], () => rnWorkOn(isSigning() || sheetDirty() ? page.VISIT!.account_id : null))
+  // Other tabs may send held work of the store that is open here, but not while a customer is signing. What the rep types is merged into it later.
+  whenChanged(['work'], () => rnWorkOn(isSigning() ? page.VISIT!.account_id : null))
   // Held work of the store that is open here isn't sent by itself: the rep may still change it.
   window.rnOutboxSkip = job => {
     // The id of the store that the held work is for.

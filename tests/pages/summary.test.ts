@@ -920,10 +920,13 @@ async function invoiceInTheDark(): Promise<void> {
   await page.locator('#sumInvoice').click()
   await page.locator('#v-held.on').waitFor()
 }
-const signHeld = async () => {
+const inkHeld = async () => {
   await page.locator('#hsBy').fill('Pat')
   await page.locator('#hsPaper').click()
   await settles(() => words('#heldDocMsg')).toBe('Recorded — signed on the printed copy. Submit commits it.')
+}
+const signHeld = async () => {
+  await inkHeld()
   await page.locator('#heldDocs [data-act=submit]').click()
   await page.locator('#rnConfYes').click()
   await settles(() => words('#heldDocMsg')).toMatch(/^Submitted on this device/)
@@ -1081,19 +1084,25 @@ test('what is being signed is left alone by other tabs; sent by hand all the sam
   expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [45] }])
 })
 
-test('signed paper is sent, though another tab still has the call open with a count that was never saved', async () => {
-  const { line } = site
-  await invoiceInTheDark()
-  const forgotten = await open(`visit.html?t=${territory.id}&a=${store.id}`, page.context())
-  await forgotten.locator('#sheetRows [data-box=count]').first().fill('1')
-  await forgotten.clock.runFor(1000)
-  await page.locator('#heldDocs [data-act=sign]').click()
-  await signHeld()
-  await toList()
-  await line.mend()
-  await settles(heldHere).toEqual([])
-  expect(await signedAndPaid()).toEqual([{ status: 'signed', received_by: 'Pat', qty: 2, paid: [45] }])
-})
+test.each([
+  ['and submitted', 'signed'],
+  ['and not submitted', 'draft'],
+])(
+  'paper that is signed %s is sent, though another tab still has the call open with a count that was never saved',
+  async (_, status) => {
+    const { line } = site
+    await invoiceInTheDark()
+    const forgotten = await open(`visit.html?t=${territory.id}&a=${store.id}`, page.context())
+    await forgotten.locator('#sheetRows [data-box=count]').first().fill('1')
+    await forgotten.clock.runFor(1000)
+    await page.locator('#heldDocs [data-act=sign]').click()
+    await (status === 'signed' ? signHeld : inkHeld)()
+    await toList()
+    await line.mend()
+    await settles(heldHere).toEqual([])
+    expect(await signedAndPaid()).toEqual([{ status, received_by: 'Pat', qty: 2, paid: [45] }])
+  },
+)
 
 test('an invoice that another tab has discarded is neither signed nor sent', async () => {
   await invoiceInTheDark()
