@@ -1,5 +1,5 @@
-// Deliveries that were voided since the last working day, or that the rep has taken over. A driver who has their boxes on the truck reads here what to do with
-// them.
+// Deliveries that were voided since the last working day, or that the rep has taken over. A driver who has their boxes on the truck reads here what
+// to do with them.
 import { client } from '../../page/index.ts'
 
 /** A delivery that was voided since the last working day, or that the rep has taken over. */
