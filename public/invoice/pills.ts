@@ -1,4 +1,5 @@
 // Draws a document's status as a colored label: gold for drafts and deliveries, green for what is submitted or signed, red for what is void.
+import { signedMark } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 
 /** The color and the tooltip of a document's label, by the document's status. */
@@ -10,8 +11,8 @@ const pills: Record<string, [tone: string, title?: string]> = {
   void: ['bad'],
 }
 
-export function docStatusPill(status: string | null): Markup {
-  const word = Object.hasOwn(pills, status ?? '') ? status! : 'draft'
+export function docStatusPill(doc: Parameters<typeof signedMark>[0]): Markup {
+  const word = Object.hasOwn(pills, doc.status) ? doc.status : 'draft'
   const [tone, title] = pills[word]!
-  return html`<span class="pill ${tone}"${title && html` title="${title}"`}>${word}</span>`
+  return html`<span class="pill ${tone}"${title && html` title="${title}"`}>${word}</span>${signedMark(doc)}`
 }

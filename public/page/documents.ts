@@ -1,5 +1,6 @@
 // What several pages do with a document: write its purchase order, print it, and put its signature into words.
-import { amendRow, isUnsure, sayValueNow, tellsOutcome } from '../data/index.ts'
+import { amendRow, isUnsure, sayValueNow, tellsOutcome, type Row } from '../data/index.ts'
+import { isInked } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { refusal } from './write-outcome.ts'
@@ -52,3 +53,11 @@ export function signedBy({
   if (received_by) return `${received_by} — ${signed_on_paper ? 'on paper' : 'signed on the pad'}`
   return signed_on_paper ? html`signed on paper, ${missingMark('no name recorded')}` : missingMark('nobody named')
 }
+
+/**
+ * Follows the state of a delivery that the store has signed for, and that nobody has completed yet. Until then its call stays open, and its goods
+ * stay on the warehouse's books.
+ */
+export const signedMark = (
+  doc: Pick<Row<'rn_invoice_summary'>, 'status' | 'signed_at' | 'signed_on_paper'>,
+): Markup | false => doc.status === 'ordered' && isInked(doc) && html` <span class="gold">signed, not completed</span>`

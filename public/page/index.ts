@@ -41,6 +41,7 @@ export {
   missingMark,
   printDocument,
   signedBy,
+  signedMark,
   writePo,
 } from './documents.ts'
 export { acceptFiles, foldersOf } from './drop.ts'

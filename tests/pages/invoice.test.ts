@@ -193,6 +193,7 @@ test('what a document offers follows its state, and its call shows as steps', as
         .locator(`${within} button`)
         .evaluateAll(buttons => buttons.flatMap(button => ((button as HTMLElement).hidden ? [] : button.textContent)))
     ).filter(label => which.includes(label))
+  const marks: string[] = []
   for (const [i, [, offers, submit]] of states.entries()) {
     const doc = docs[i]!
     await page.locator(`#callStrip [data-doc="${doc.id}"]`).click()
@@ -211,7 +212,12 @@ test('what a document offers follows its state, and its call shows as steps', as
       [`${menu.join(', ')} | ${bar.join(', ')}`, (await button.isVisible()) ? await button.isEnabled() : null],
       doc.document_no,
     ).toEqual([offers, submit])
+    marks.push(await words(page.locator('#docStatus')))
   }
+  const signedDelivery = 'ordered signed, not completed'
+  expect(marks.join(' | ')).toBe(
+    `draft | draft | draft | issued | ordered | ${signedDelivery} | signed | issued | ordered`,
+  )
   const steps = (await page.locator('#callStrip button').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())
   expect(steps).toEqual([
     '1 Invoice VOD-000001 to sign',
@@ -225,6 +231,9 @@ test('what a document offers follows its state, and its call shows as steps', as
     '9 Invoice VOD-000010 to sign',
     '10 Credit memo VOD-000011 this one · with the warehouse',
   ])
+  await page.locator('#crumbDoc .toList').click()
+  await page.locator('#q').fill('VOD-000008')
+  await settles(() => words(page.locator('#listRows .below'))).toBe(signedDelivery)
 })
 
 test('a document that is opened comes up, though the one before it is read again meanwhile', async () => {

@@ -630,6 +630,13 @@ describe('deliveries that ride along', () => {
     expect(await page.locator('#riderRows button').count()).toBe(0)
   })
 
+  test('say so when the store has signed for one that was never pulled', async () => {
+    await site.backend.sql(`update rn_invoices set signed_on_paper = true where rides_on = $1 and kind = 'oem'`, [load])
+    expect(await words(await atSheet(pia), '#riderRows')).toBe(
+      'Invoice VOD-000001 Main St. 1 to pull B10 × 1 OEM slip VOD-000002 Far Out 2 to pull signed, not completed B10 × 2 · b9 × 2',
+    )
+  })
+
   test('say so when one of them has been taken back', async () => {
     await aGrant(site.backend, distributor_id, 'warehouse_manager', 'deliver')
     const page = await atSheet(pia)

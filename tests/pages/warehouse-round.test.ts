@@ -119,6 +119,7 @@ test('a delivery on a Saturday is signed, completed, and booked in the week that
   await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
   expect(await stands(early)).toMatchObject({ status: 'ordered', received_by: 'Jo', drawn: true, delivered_by: null })
   expect(await page.locator('#dropSheet .sigimg').count()).toBe(1)
+  expect(await page.locator(`[data-drop="${early.id}"] td`).last().textContent()).toBe('pulled signed, not completed')
 
   await page.locator('#dropDone').click()
   expect(await words(page, '#dropAsk .facts')).toMatch(

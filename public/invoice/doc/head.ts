@@ -7,14 +7,14 @@ import { page, whenChanged } from '../state.ts'
 import { toList } from '../leave.ts'
 
 function drawHead(): void {
-  const { kind, document_no, doc_date, status } = page.SHOWING!
+  const { kind, document_no, doc_date } = page.SHOWING!
   const name = `${rnKindLabel(kind)} ${document_no || usDate(doc_date)}`
   $('docTitle').textContent = name
   draw(
     $('crumbDoc'),
     html`<a href="app.html">Home</a> › <a href="invoice.html?t=${page.TERR?.id}" class="toList">Invoices</a> › ${name}`,
   )
-  draw($('docStatus'), docStatusPill(status))
+  draw($('docStatus'), docStatusPill(page.SHOWING!))
 }
 
 function drawPaper(): void {

@@ -21,7 +21,7 @@ function docRow(doc: ListRow): Markup {
       html` <span class="pill gold" title="${counted(unpriced, 'line')} had no price">${unpriced} unpriced</span>`
     }</td>
     <td class="n">${isSlip ? '—' : money(doc.invoice_total)}</td>
-    <td class="below">${docStatusPill(doc.status)}</td></tr>`
+    <td class="below">${docStatusPill(doc)}</td></tr>`
 }
 
 function whyEmpty(typed: string): Markup {

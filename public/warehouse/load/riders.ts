@@ -1,6 +1,6 @@
 // Deliveries that go out on the van with a load: pulled with it, and signed for each on its own.
 import { forIds, rnFetchAll, type Row } from '../../data/index.ts'
-import { client, tell } from '../../page/index.ts'
+import { client, signedMark, tell } from '../../page/index.ts'
 import { rnKindLabel, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { loadRound } from '../round/read.ts'
@@ -9,7 +9,7 @@ import { page } from '../state.ts'
 
 /** The columns that are read of a delivery that goes out with a load. */
 const riderColumns =
-  'id, document_no, kind, status, doc_date, ship_to_name, ship_to_city, line_count, pulled_at, pulled_by_name'
+  'id, document_no, kind, status, doc_date, ship_to_name, ship_to_city, line_count, pulled_at, pulled_by_name, signed_at, signed_on_paper'
 
 /** A delivery that goes out with a load, still without its lines. */
 type Riding = Pick<
@@ -24,6 +24,8 @@ type Riding = Pick<
   | 'line_count'
   | 'pulled_at'
   | 'pulled_by_name'
+  | 'signed_at'
+  | 'signed_on_paper'
 >
 /** A line of a delivery that goes out with a load. `invoice_id` is the delivery's id. */
 type RidingLine = Pick<Row<'rn_delivery_queue_lines'>, 'id' | 'invoice_id' | 'part_no' | 'description' | 'qty' | 'sort'>
@@ -79,7 +81,7 @@ function riderRows(rider: Rider): Markup {
   const opens = page.CAN.deliver && html` class="click" data-drop="${id}"`
   return html`
     <tr${opens}><td>${page.CAN.deliver ? html`<button type="button" class="plain">${name}</button>` : name}</td>
-      <td><b>${ship_to_name}</b> <span class="muted">${ship_to_city}</span></td><td class="n">${line_count}</td><td>${stateOf(rider)}</td></tr>
+      <td><b>${ship_to_name}</b> <span class="muted">${ship_to_city}</span></td><td class="n">${line_count}</td><td>${stateOf(rider)}${signedMark(rider)}</td></tr>
     <tr${opens}><td colspan="4" class="muted">${parts.length ? parts : page.RIDERS_UNREAD ? '—' : 'no lines'}</td></tr>`
 }
 

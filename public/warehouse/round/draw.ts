@@ -1,5 +1,5 @@
 // The driver's round: the deliveries that still have to go out. Completed ones are folded away by day, week or month.
-import { tell } from '../../page/index.ts'
+import { signedMark, tell } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
 import { usd } from '../figures.ts'
@@ -25,7 +25,7 @@ function deliveryRow(delivery: Delivery, foldAttributes?: Markup): Markup {
   return html`<tr class="click" data-drop="${id}"${foldAttributes}>
     <td class="when">${doc_date}</td><td><button type="button" class="plain">${ship_to_name}</button> <span class="muted">${[ship_to_city, kind === 'oem' && 'OEM slip'].filter(Boolean).join(' · ')}</span></td>
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="n lines">${line_count}</td>
-    ${page.MONEY && html`<td class="n value">${usd(order_total) || '—'}</td>`}<td class="po">${customer_po || '—'}</td><td>${stateOf(delivery)}</td></tr>`
+    ${page.MONEY && html`<td class="n value">${usd(order_total) || '—'}</td>`}<td class="po">${customer_po || '—'}</td><td>${stateOf(delivery)}${signedMark(delivery)}</td></tr>`
 }
 
 /** The row of a delivery that was voided, or taken over by the rep, after it was pulled: its boxes may be on the driver's truck. */
