@@ -24,7 +24,7 @@ export const driver: Guide = {
         'Signing and completing need signal. Without it the signature stays in its box: press Save signature again when the signal is back.',
         'A PO that comes after Complete delivery is typed in by the rep or the office, on the Invoices page.',
         'You see prices only where your distributor lets drivers see them.',
-        'Once it is signed for, the quantities stay as they are. Is something missing? Press Short pick before the signature. Where you see no prices, call the warehouse instead.',
+        'Once it is signed for, the quantities stay as they are. Is something missing? Press Short pick before the signature. Where you see no prices, call the warehouse instead, and open the delivery again before the store signs: a signature for the old quantities is refused.',
         'They don’t take everything? Press Short pick before the signature, enter what they keep, and say that the rest comes back to the warehouse.',
         'They take nothing at all? Take the boxes back and press Not pulled after all. The territory’s rep or your distributor admin voids the delivery, or it goes out another day.',
         'A stop that the rep has taken over stays on your list until the next working day: its boxes go back to the warehouse.',
