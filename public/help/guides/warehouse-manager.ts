@@ -50,7 +50,7 @@ export const warehouseManager: Guide = {
       ],
       know: [
         'Count the building before its first load, or its stock goes below zero.',
-        'Loads come off the building’s stock by themselves once they are on a van. Deliveries come off once the store has signed.',
+        'Loads come off the building’s stock by themselves once they are on a van. Deliveries come off once they are completed: one that is “signed, not completed” still waits for the driver to press Complete delivery.',
       ],
     },
   ],
