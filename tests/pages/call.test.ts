@@ -310,6 +310,24 @@ test('a call that is thrown away while its save runs does not come back', async 
   expect(await stored()).toEqual([])
 })
 
+test('a call that another tab has sent is not said to be discarded while nothing answers', async () => {
+  await openStore()
+  const other = await page.context().newPage()
+  await other.goto(page.url().replace(/&a=.*/, ''))
+  await site.line.cut()
+  await box('A1').fill('1')
+  await save(/^Saved on this device/)
+  await site.line.mend()
+  await other.evaluate(() => dispatchEvent(new Event('online')))
+  await settles(stored).toEqual(['Main St. Motors open: A1 1'])
+  await settles(() => page.evaluate(async () => (await window.rnOutbox!.all()).length)).toBe(0)
+  await site.line.cut()
+  await page.locator('#cancelVisit').click()
+  await settles(said).toBe('Could not read the documents of this visit: No signal')
+  await site.line.mend()
+  expect(await stored()).toEqual(['Main St. Motors open: A1 1'])
+})
+
 test('nor does one that is thrown away from the list', async () => {
   await called({ A1: 9 })
   await page.reload()

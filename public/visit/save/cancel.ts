@@ -63,9 +63,8 @@ const messageFor =
     else tellAway(accountWith(account_id)?.name ?? '', words)
   }
 
-/** Whether the call is on this device only: no save of it was ever answered. */
-const isOnlyHere = (id: string, fromSheet: boolean) =>
-  (fromSheet && page.VISIT?.id === id && page.BORN_HERE) || !!heldVisitJob(id)?.payload.born
+/** Whether the call is on this device only: no save of it was ever answered, also not in another tab. */
+const isOnlyHere = (id: string) => !!heldVisitJob(id)?.payload.born
 
 /**
  * The calls that a rep has begun to discard. If an answer was lost on the way, such a call may still exist with all of its paper void. It can be
@@ -91,7 +90,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
       `Not discarded — this paper could not be cleared: ${kept.join('; ')}.${gone.length ? ` Already done: ${gone.join(', ')}.` : ''}`,
     )
   }
-  const onlyHere = isOnlyHere(id, place.fromSheet)
+  const onlyHere = isOnlyHere(id)
   const table = () => client.from('rn_visits')
   // oxlint-disable-next-line fieldhand/one-way -- discards a call that nobody has saved since the rep was asked
   const deletion = table().delete().eq('id', id)
@@ -231,7 +230,7 @@ export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Pr
   const paper = await visitPaper(visit.id)
   // The question doesn't name the store: a rep who has gone elsewhere would take it for one about another call.
   if (!place.isThere()) return
-  if (paper.error && !isOnlyHere(visit.id, fromSheet)) {
+  if (paper.error && !isOnlyHere(visit.id)) {
     return tell(fromSheet ? 'sheetMsg' : 'pickMsg', `Could not read the documents of this visit: ${paper.error}`)
   }
   const answer = await askAbout(visit, fromSheet, paper)
