@@ -55,8 +55,8 @@ export function signedBy({
 }
 
 /**
- * Follows the state of a delivery that the store has signed for, and that nobody has completed yet. Until then its call stays open, and its goods
- * stay on the warehouse's books.
+ * The words that follow the state of a delivery which the store has signed for, and which nobody has completed yet. Until then, its call stays open, and
+ * its goods stay on the warehouse's books. False for any other document.
  */
 export const signedMark = (
   doc: Pick<Row<'rn_invoice_summary'>, 'status' | 'signed_at' | 'signed_on_paper'>,
