@@ -191,8 +191,12 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
     await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
     await loaded
   }
+  const still = () => page.locator('#spiffWeekNote').textContent()
   await wakesAt('2026-10-12T07:00-06:00')
   await unfold(page)
+  expect(await still()).toBe(
+    'This is still the week ending 10/9/2026, where you were counting. The present one ends on 10/16/2026.',
+  )
   await cell(page, 'Bo Ray', 'five').fill('1')
   await saveCounts(page)
   await settles(() => said(page)).toBe('Saved 2 lines.')
@@ -202,6 +206,7 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
   await settles(week).toBe('2026-10-16')
   await wakesAt('2026-10-13T07:00-06:00')
   await settles(week).toBe('2026-10-16')
+  expect(await still()).toBe('')
 
   await unfold(page)
   await page.locator('#spiffWeek').fill('2026-10-09')

@@ -1,5 +1,5 @@
 // Turns a week's saved payouts into the texts of the boxes on the Incentives card, and writes the notes above its grids.
-import { money, sum, tidy, toCents, usDay } from '../../session/index.ts'
+import { money, rnPayWeek, sum, tidy, toCents, usDay } from '../../session/index.ts'
 import { assign, counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
   colMethod,
@@ -136,6 +136,12 @@ function otherWeekEndWords(): string {
   return `These counts were filed under the week ending ${usDay(filed)}. Saving replaces them.`
 }
 
+/** Says that the card has not gone on to the present week by itself. */
+const begunWords = (): string =>
+  isWeekOver() && spiff.BEGUN === spiff.SHOWN_WEEK
+    ? `This is still the week ending ${usDay(spiff.BEGUN!)}, where you were counting. The present one ends on ${usDay(rnPayWeek())}.`
+    : ''
+
 const turnedInWords = (): string =>
   spiff.CLAIM_WEEK
     ? `This week is turned in. Bank payouts stay in it; cash that you count from now on is claimed with the week ending ${usDay(spiff.CLAIM_WEEK)}.`
@@ -155,7 +161,13 @@ export function weekNotes(): (Markup | string)[] {
     `${runs} separate runs exist for this week — the payout list adds them together. Editing the most recent one.${
       others && ` Paid on the others: ${others}.`
     }`
-  return [turnedInWords(), otherWeekEndWords(), several || '', keptWords(), outdatedNote(), restoredNote()].filter(
-    note => note !== '',
-  )
+  return [
+    begunWords(),
+    turnedInWords(),
+    otherWeekEndWords(),
+    several || '',
+    keptWords(),
+    outdatedNote(),
+    restoredNote(),
+  ].filter(note => note !== '')
 }
