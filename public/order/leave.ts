@@ -14,27 +14,26 @@ export const typedLinesText = (): string =>
 
 /** The typed quantities of the order that was placed last. */
 let placedLinesText = typedLinesText()
+/** Whether the order that was placed last had this quantity of a part. */
+const isPlaced = (key: string, order: string) => placedLinesText.includes(JSON.stringify([key, order]))
+
 /** Notes that an order was placed. `typed`: the quantities that were typed for it, as text (`typedLinesText`). */
-export const notePlaced = (typed: string): void => {
+export function notePlaced(typed: string): void {
   placedLinesText = typed
+  for (const key of takenOff) if (isPlaced(key, '0')) takenOff.delete(key)
 }
 
 const ask = (): Promise<boolean> =>
-  rnConfirm('Leave this stock order without placing it?\n\nThe quantities that you typed will be lost.', {
+  rnConfirm('Leave this stock order without placing it?\n\nWhat you changed on it will be lost.', {
     ok: 'Leave without placing',
     cancel: 'Keep working',
     danger: true,
   })
 
-/** Whether the order that was placed last had this quantity of a part. */
-const isPlaced = (key: string, order: string) => placedLinesText.includes(JSON.stringify([key, order]))
-
 /** The lines whose typed quantities are not ordered yet. */
 export const linesToOrder = (): OrderLine[] => page.LINES.filter(({ own, key, order }) => own && !isPlaced(key, order))
-/** The keys of the lines that were taken off since the last order. */
-export const keysTakenOff = (): string[] => [...takenOff].filter(key => !isPlaced(key, '0'))
 
-/** Whether quantities are typed that weren't ordered. */
-const isTyped = (): boolean => linesToOrder().length > 0 || keysTakenOff().length > 0
+/** Whether somebody has changed the order since one was placed. */
+const isTyped = (): boolean => linesToOrder().length > 0 || takenOff.size > 0
 
 export const wireLeave = (): void => guardUnsavedWork({ isDirty: isTyped, ask })

@@ -233,6 +233,21 @@ test('what was ordered by then does not come back with the page, nor a part that
   await page.locator('#orderMsg a').click()
   await page.locator('#rnConfYes').click()
   await settles(parts).toEqual(['P', 'Q9'])
+  // It also does if the order that was placed before was without it.
+  const takeOff = async () => {
+    await box('Q9').fill('0')
+    await box('Q9').press('Tab')
+    await settles(parts).toEqual(['P'])
+  }
+  await takeOff()
+  await press()
+  await says(/^Placed/)
+  await page.locator('#orderSuggest').click()
+  await settles(parts).toEqual(['P', 'Q9'])
+  await takeOff()
+  await drop(page)
+  await says(/What you typed here before is back\. It isn’t saved yet\. Drop it$/)
+  expect(await parts()).toEqual(['P'])
 })
 
 test('a double press takes one line off, and leaves the one that moves up under it', async () => {
