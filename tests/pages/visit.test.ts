@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aGrant, aRow, aVan, type Row } from '../backend/make.ts'
 import { frame, translate, words as wordsOn } from './frame.ts'
 import { signOnPaper } from './held.ts'
-import { fillStorage, loginOf, quiet, settles } from './kit.ts'
+import { fillStorage, loginOf, quiet, settles, tablet } from './kit.ts'
 import { gate, holding, late, losing, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -23,8 +23,8 @@ beforeEach(async () => {
   ;({ territory, store, rep } = await aRoute(site.backend, goods, { call_frequency_weeks: 2 }))
 })
 
-async function begin(address = ''): Promise<void> {
-  page = await open(`visit.html${address}`, { who: rep, now: '2026-10-13T10:00' })
+async function begin(address = '', device = {}): Promise<void> {
+  page = await open(`visit.html${address}`, { who: rep, now: '2026-10-13T10:00', ...device })
   await page.locator(address ? '#v-sheet.on' : '#v-pick.on').waitFor()
 }
 
@@ -305,9 +305,17 @@ test('a page that is left during the first save of a call finds what had not arr
   expect([await box('109', 'count').inputValue(), await box('500', 'count').inputValue()]).toEqual(['2', '12'])
 })
 
-test('a sum is no figure: the part is named, and what was saved stays', async () => {
+test.each([
+  ['a desktop', {}],
+  ['a tablet', tablet],
+])('on %s, a sum is no figure: the part is named, and what was saved stays', async (_, device) => {
   await called('2026-10-13', { '002310': [4, 2] })
-  await begin(`?a=${store.id}`)
+  await begin(`?a=${store.id}`, device)
+  await box('002310', 'order').fill('')
+  await box('002310', 'order').pressSequentially('1+1')
+  await box('002310', 'count').fill('5')
+  await save(/^No number is typed for 002310 — correct it/)
+  await box('002310', 'order').fill('2')
   await box('002310', 'count').fill('')
   await box('002310', 'count').pressSequentially('12+3')
   await save(/^No number is typed for 002310 — correct it/)

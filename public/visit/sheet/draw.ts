@@ -1,5 +1,5 @@
 // Draws a call's sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
-import { clipFarRows } from '../../page/index.ts'
+import { clipFarRows, isUnread } from '../../page/index.ts'
 import { rnKeypad, tidy, totOf } from '../../session/index.ts'
 import { $, afterPaint, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
@@ -114,7 +114,7 @@ export function redrawRow(i: number): void {
   const order = row.querySelector<HTMLInputElement>('[data-box=order]')!
   if (order.className !== orderClass(line)) order.className = orderClass(line)
   const value = String(line.ordered ?? '')
-  if (order !== document.activeElement && order.value !== value) order.value = value
+  if (order !== document.activeElement && order.value !== value && (value || !isUnread(order))) order.value = value
 }
 
 export const redrawRows = (): void => {

@@ -1,5 +1,5 @@
 // Handles what a rep types and presses on the sheet.
-import { boxOf, enterPresses, numberIn, tell, typedIn, wireGridKeys } from '../../page/index.ts'
+import { boxOf, enterPresses, isUnread, numberIn, tell, typedIn, wireGridKeys } from '../../page/index.ts'
 import { rnCanonRow, rnKeepInView } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
@@ -113,7 +113,8 @@ export function wireTyped(): void {
   })
   const onBoxDone = (box: HTMLInputElement) => {
     const { i, line } = lineAt(box)
-    if (!line || box.dataset.box !== 'order') return
+    // What is no number stays in its box, and the save names it.
+    if (!line || box.dataset.box !== 'order' || isUnread(box)) return
     const note = roundOrder(line)
     if (note) tell('sheetMsg', note, line.ordered === null ? 'bad' : 'busy')
     box.value = String(line.ordered ?? '')
