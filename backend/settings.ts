@@ -1,5 +1,5 @@
 // An installation's settings, from environment variables. Whatever is wrong with one ends the start with a plain sentence.
-import { accessSync, constants, mkdirSync, readdirSync, realpathSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import { BlockList, createServer, isIP } from 'node:net'
 import { userInfo } from 'node:os'
 import { basename, join, resolve } from 'node:path'
@@ -48,14 +48,20 @@ function folderIn(name: string, otherwise: string): string {
   return realpathSync(folder)
 }
 
-/** The first file in `path` that this user may not use; null if there is none. */
-function closedIn(path: string): string | null {
+/**
+ * The first file in `path` that this user may not use; null if there is none. Only the database needs all files that are in its folder (`isWhole`).
+ * Mails are never opened again.
+ */
+function closedIn(path: string, isWhole = basename(path) === 'db'): string | null {
   // The keys and the password may be on a medium that can only be read.
   const use = /json|password/.test(basename(path)) ? constants.R_OK : constants.R_OK | constants.W_OK
   try {
-    // Only the database needs all files that are in its folder. Mails are never opened again.
-    const inside = basename(path) === 'db' ? (readdirSync(path, { recursive: true }) as string[]) : []
-    for (const name of ['', ...inside]) accessSync(join(path, name), use)
+    accessSync(path, use)
+    for (const name of isWhole && statSync(path).isDirectory() ? readdirSync(path) : []) {
+      // If the database is on a disk of its own, this folder is the system's.
+      const closed = name === 'lost+found' ? null : closedIn(join(path, name), true)
+      if (closed) return closed
+    }
     return null
   } catch (error) {
     const { code, path: file } = error as NodeJS.ErrnoException
@@ -81,7 +87,7 @@ function checkFiles(data: string): void {
   // be the server's own folder.
   const names = ['lock', 'keys.json', 'demonstration-password', 'mail', ...(env.DATABASE_URL ? [] : ['db'])]
   const own = names.map(name => join(data, name))
-  const closed = own.filter(closedIn)
+  const closed = own.filter(path => closedIn(path))
   if (!closed.length) return
   const user = userName()
   const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`

@@ -123,8 +123,8 @@ test('files that the user may not use are named, with a command that gives them 
   const file = join(dir, 'db/PG_VERSION')
   mkdirSync(join(dir, 'db'))
   writeFileSync(file, '16', { mode: 0 })
-  // On a disk of its own, the folder also has this one, which stays the system's.
-  mkdirSync(join(dir, 'lost+found'), { mode: 0o500 })
+  // On a disk of its own, a folder also has this one, which stays the system's.
+  for (const disk of [dir, join(dir, 'db')]) mkdirSync(join(disk, 'lost+found'), { mode: 0o500 })
   const nobody = 65534
   if (process.getuid!() === 0) for (const path of [dir, join(dir, 'db')]) chownSync(path, nobody, nobody)
   chmodSync(folder, 0o711)
