@@ -591,6 +591,15 @@ test('a line goes that was asked about while the card was filled anew', async ()
   await settles(() => box(page, 'part_no').inputValue()).toBe('B')
 })
 
+test('a sum is no figure, on a tablet either: it is named, and the figure on file stays', async () => {
+  await aLine('A', { par: 6 })
+  const page = await open(admin, { on: tablet })
+  await box(page, 'par').fill('')
+  await box(page, 'par').pressSequentially('12+3')
+  expect(await save(page)).toBe('Stock level of A can’t be read. Type it again, or empty its box.')
+  expect(await stored('par::int')).toEqual([[6]])
+})
+
 test('a box that was emptied shows what applies, and one that only tells a figure takes none', async () => {
   await aLine('D16', { ...drum, markup: 0.5, labor_rate: 90 }, 640)
   const page = await open(admin, { face: 'Pricing', on: tablet })

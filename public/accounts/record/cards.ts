@@ -1,7 +1,7 @@
 // The cards of an account's record, and which of them hold unsaved changes.
 import { inDoubt } from '../../data/index.ts'
-import { afterPress } from '../../page/index.ts'
-import { askDiscard } from '../../session/index.ts'
+import { afterPress, isUnread } from '../../page/index.ts'
+import { askDiscard, isNumberBox } from '../../session/index.ts'
 import { $, isCovered } from '../../theme/index.ts'
 import { page, type Account } from '../state.ts'
 
@@ -86,10 +86,13 @@ function asText(state: unknown): string {
 export const isChanged = (card: RecordCard): boolean =>
   savedStates.has(card) && asText(savedStates.get(card)) !== asText(card.state?.())
 
-/** The names of a card's boxes that can't be read, such as a date without its year. Their values are blank, so a save would delete those on file. */
+/**
+ * The names of a card's boxes that can't be read, such as a date without its year, or 12+3. Their values count as blank, or as 12, so a save would
+ * replace those on file.
+ */
 export const unreadBoxes = ({ at }: RecordCard): string[] =>
   (at ? [...$(at).querySelectorAll('input')] : [])
-    .filter(({ validity }) => validity.badInput)
+    .filter(box => box.validity.badInput || (isNumberBox(box) && isUnread(box)))
     .map(({ ariaLabel, labels }) => ariaLabel || labels?.[0]?.firstChild?.textContent?.trim() || '')
 
 /** Saves one card. Until that has succeeded, any of its changes may be on file or not, so they count as doubtful. */
