@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { copied, drop, quiet, settles } from './kit.ts'
+import { copied, drop, quiet, settles, tablet } from './kit.ts'
 import { gate, holding, late, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
@@ -431,7 +431,7 @@ const levelsOnFile = () =>
     .then(levels => levels.map(({ part_no, par }) => `${part_no} ${par}`))
 
 /** Opens the list while the stock levels can't be read. `readAgain` has the page read them: A has 5, and B has 2. */
-async function openWithoutLevels(): Promise<void> {
+async function openWithoutLevels(device = {}): Promise<void> {
   const { distributor_id, id: location_id } = van
   for (const [part_no, par] of [
     ['A', 5],
@@ -439,12 +439,21 @@ async function openWithoutLevels(): Promise<void> {
   ])
     await aRow(site.backend, 'rn_van_par', { distributor_id, location_id, part_no, par })
   site.line.by(refusing('rn_van_par'))
-  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00', ...device })
   await page.locator('#handHead').click()
   await stockLevel('A').waitFor()
   site.line.by()
 }
 const readAgain = () => page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
+
+test('on a tablet, too, a sum that is typed as a stock level leaves the one on file', async () => {
+  await openWithoutLevels(tablet)
+  await stockLevel('A').fill('')
+  await stockLevel('A').pressSequentially('1+2')
+  await stockLevel('A').press('Enter')
+  await settles(() => words('#handSub')).toContain('A stock level is a number, 0 or more.')
+  expect(await levelsOnFile()).toEqual(['A 5', 'B 2'])
+})
 
 test.each([
   ['beside its box', '#handRows [data-part=A] td:nth-child(2)', false],

@@ -1,6 +1,6 @@
 // Stock levels: how many of each part a full van carries. A blank box means that no level is set, 0 that the van carries none.
 import { NO_ANSWER, saveRows, sayValueNow, tellsOutcome, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
-import { client, numberIn, refusal, tell, wireGridKeys, withButtonOff } from '../../page/index.ts'
+import { client, isUnread, numberIn, refusal, tell, wireGridKeys, withButtonOff } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
@@ -105,7 +105,7 @@ const lastWrites = new Map<string, Promise<void>>()
 function saveTyped(box: HTMLInputElement): void {
   const part = canonOf(box.closest<HTMLElement>('[data-part]')!.dataset.part!)
   const par = numberIn(box.value)
-  if ((par === null && !box.validity.badInput) || (par !== null && par >= 0)) {
+  if (!isUnread(box) && (par === null || par >= 0)) {
     const text = box.value
     SAVING.set(keyOf(part), text)
     const save = async () => {
