@@ -5,6 +5,7 @@ import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'
 import { offShelfLine, refusedReturn, roundOrder, suggestedOrder } from '../lines.ts'
+import { notNumbers } from '../not-numbers.ts'
 import { lockedFor, submittedFor } from '../paper/status.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { redrawRow, renderSheet, rowOf, totals } from './draw.ts'
@@ -53,6 +54,9 @@ function addPartLine(): void {
   const typed = typedIn('addPart')
   if (!typed) return boxOf('addPart').focus()
   const say = (words: string, isBad = false) => tell('addMsg', words, isBad ? 'bad' : 'ok')
+  // The sheet is drawn again with the new part, and would lose what is no number.
+  const refused = notNumbers()
+  if (refused) return say(refused, true)
   const product = rnCanonRow(typed)
   if (!product)
     return say(
@@ -63,8 +67,8 @@ function addPartLine(): void {
   const qty = typedQty && Math.round(typedQty)
   // The part's line, if the call has one already.
   const existing = page.LINES.find(line => keyOf(line.part_no) === keyOf(product.part_no))
-  const refused = refusedReturn({ part_no: product.part_no, ordered: (existing?.ordered ?? 0) + (qty ?? 0) })
-  if (refused) return say(refused, true)
+  const noReturn = refusedReturn({ part_no: product.part_no, ordered: (existing?.ordered ?? 0) + (qty ?? 0) })
+  if (noReturn) return say(noReturn, true)
   if (qty && lockedFor({ part_no: product.part_no, ordered: (existing?.ordered ?? 0) + qty })) {
     return say(
       `${product.part_no} goes on paper somebody else is working against. Start a new order to add to it.`,

@@ -2,6 +2,7 @@
 import { boxOf, tell, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
+import { notNumbers } from '../not-numbers.ts'
 import { goToDoc } from '../paper/status.ts'
 import { persist } from '../save/persist.ts'
 import { page, whenChanged } from '../state.ts'
@@ -29,6 +30,13 @@ async function save(): Promise<void> {
   tell('sumMsg', saved.paper.note ? `Saved.${saved.paper.note}` : savedWords(), saved.paper.failed ? 'bad' : 'ok')
 }
 
+/** Goes back to the sheet, which is drawn anew and would lose what is no number. So the rep corrects that first. */
+function goBack(): void {
+  const refused = notNumbers()
+  if (refused) tell('sumMsg', refused)
+  else backToSheet()
+}
+
 export function wireSummary(): void {
   wireSummaryRows()
   wireMore()
@@ -42,12 +50,12 @@ export function wireSummary(): void {
     $('toSummary').focus()
     $('toSummary').click()
   })
-  $('sumBack').addEventListener('click', backToSheet)
+  $('sumBack').addEventListener('click', goBack)
   $('sumSave').addEventListener('click', () => void save())
   $('crumbSum').addEventListener('click', event => {
     if (!(event.target as Element).closest('.toSheet')) return
     event.preventDefault()
-    backToSheet()
+    goBack()
   })
   for (const id of ['sumOnPaper', 'sumDocs', 'sheetPaper']) {
     $(id).addEventListener('click', event => {
