@@ -1,5 +1,5 @@
 // An installation's settings, from environment variables. Whatever is wrong with one ends the start with a plain sentence.
-import { accessSync, constants, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import { BlockList, createServer, isIP } from 'node:net'
 import { userInfo } from 'node:os'
 import { basename, join, resolve } from 'node:path'
@@ -40,9 +40,10 @@ function folderIn(name: string, otherwise: string): string {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     accessSync(folder, constants.R_OK | constants.W_OK | constants.X_OK)
   } catch (error) {
-    stopWith(
-      `The data folder ${folder} can't be used (${(error as Error).message.split(',')[0]}). Name another one in ${name}.`,
-    )
+    const { message, code } = error as NodeJS.ErrnoException
+    // After a first start as root, the books are in this folder. Nobody else has a use for it, so it can be given to the user as a whole.
+    if (code === 'EACCES' && !env[name] && existsSync(folder)) stopForOwner(folder, [folder])
+    stopWith(`The data folder ${folder} can't be used (${message.split(',')[0]}). Name another one in ${name}.`)
   }
   checkFiles(folder)
   return realpathSync(folder)
@@ -88,13 +89,17 @@ function checkFiles(data: string): void {
   const names = ['lock', 'keys.json', 'demonstration-password', 'mail', ...(env.DATABASE_URL ? [] : ['db'])]
   const own = names.map(name => join(data, name))
   const closed = own.filter(path => closedIn(path))
-  if (!closed.length) return
+  if (closed.length) stopForOwner(closedIn(closed[0]!)!, closed)
+}
+
+/** Ends the start because this user may not use `file`, with a command that gives the user everything in `paths`. */
+function stopForOwner(file: string, paths: string[]): never {
   const user = userName()
   const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
-  const paths = closed.map(quoted).join(' ')
-  stopWith(
-    `Fieldhand was started as ${user}, who may not use ${closedIn(closed[0]!)}. To give ${user} the files, run:\n` +
-      `  sudo chown -RH ${quoted(user)} ${paths} && sudo chmod -R u+rwX ${paths}`,
+  const all = paths.map(quoted).join(' ')
+  return stopWith(
+    `Fieldhand was started as ${user}, who may not use ${file}. To give ${user} the files, run:\n` +
+      `  sudo chown -RH ${quoted(user)} ${all} && sudo chmod -R u+rwX ${all}`,
   )
 }
 

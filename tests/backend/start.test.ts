@@ -2,7 +2,17 @@
 import { execFileSync, execSync, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { chmodSync, chownSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  chownSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -118,29 +128,33 @@ test('each wrong setting ends the start with one sentence that names it', async 
   expect(ends).toEqual(cases.map(([, sentence]) => ({ code: 1, said: `${sentence}\n` })))
 })
 
-test('files that the user may not use are named, with a command that gives them back', () => {
-  const dir = mkdtempSync(join(folder, "eva's data-"))
+test.each(['data', 'database'])('a user who may not use the %s is told a command that mends it', which => {
+  const home = mkdtempSync(join(folder, "eva's "))
+  const dir = join(home, 'data')
   const file = join(dir, 'db/PG_VERSION')
-  mkdirSync(join(dir, 'db'))
+  mkdirSync(join(dir, 'db'), { recursive: true })
   writeFileSync(file, '16', { mode: 0 })
   // On a disk of its own, a folder also has this one, which stays the system's.
   for (const disk of [dir, join(dir, 'db')]) mkdirSync(join(disk, 'lost+found'), { mode: 0o500 })
   const nobody = 65534
-  if (process.getuid!() === 0) for (const path of [dir, join(dir, 'db')]) chownSync(path, nobody, nobody)
+  if (process.getuid!() === 0) for (const path of [home, dir, join(dir, 'db')]) chownSync(path, nobody, nobody)
+  // After a first start as root, the whole folder belongs to root, and nobody has named one.
+  if (which === 'data') chmodSync(dir, 0)
   chmodSync(folder, 0o711)
+  for (const part of ['backend', 'package.json']) cpSync(join(root, part), join(home, part), { recursive: true })
   // Root may read everything, so the settings are read as another user.
   const reader = `
-    import { readSettings } from '${pathToFileURL(join(root, 'backend/settings.ts')).href}'
+    import { readSettings } from "${pathToFileURL(join(home, 'backend/settings.ts')).href}"
     if (process.getuid() === 0) process.setuid(${nobody})
     try { console.log(readSettings().data) } catch (error) { console.log(error.message) }`
   const read = () =>
     execFileSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', reader], {
       cwd: root,
-      env: { ...process.env, DATA_DIR: dir, DATABASE_URL: '' },
+      env: { ...process.env, DATA_DIR: which === 'data' ? '' : dir, DATABASE_URL: '' },
       encoding: 'utf8',
     })
   const [sentence, command] = read().split('\n')
-  expect(sentence).toContain(`may not use ${file}.`)
+  expect(sentence).toContain(`may not use ${which === 'data' ? dir : file}.`)
   execSync(command!.replaceAll('sudo ', ''))
   expect(read()).toBe(`${dir}\n`)
 })
