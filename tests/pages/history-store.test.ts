@@ -268,6 +268,46 @@ test('whoever looks after the store reads what it reads, and changes nothing', a
   expect(await words(page, '#rrSums [data-id=total]')).toMatch(/^Total( —)+$/)
 })
 
+test('no figure is cut off, however many periods there are and wherever they are scrolled to', async () => {
+  const page = await open('history.html', { who: manager, ...today })
+  /** The headings that show, and what shows of the report only in part: the rest sticks out under the product, the total or the edge. */
+  const shown = () =>
+    page.locator('.periods').evaluate((table: HTMLTableElement) => {
+      const [product, total] = [table.rows[0]!.cells[0]!, table.rows[0]!.cells[table.rows[0]!.cells.length - 1]!]
+      const isFixed = (cell: Element) => getComputedStyle(cell).position === 'sticky'
+      const from = product.getBoundingClientRect().right
+      const to = isFixed(total)
+        ? total.getBoundingClientRect().left
+        : table.parentElement!.getBoundingClientRect().right
+      const range = document.createRange()
+      const cells = [...table.querySelectorAll('.n')].filter(cell => !isFixed(cell))
+      const seen = cells.map(cell => {
+        range.selectNodeContents(cell)
+        const { left, right, width } = range.getBoundingClientRect()
+        return { cell, part: (Math.min(right, to) - Math.max(left, from)) / width }
+      })
+      const words = (some: typeof seen) => some.map(({ cell }) => (cell as HTMLElement).innerText.replace(/\s+/g, ' '))
+      return {
+        heads: words(seen.filter(({ cell, part }) => part > 0.99 && cell.matches('thead *'))),
+        inPart: words(seen.filter(({ part }) => part > 0.01 && part < 0.99)),
+      }
+    })
+  const calls = Array.from({ length: 13 }, (_, i) => new Date(Date.UTC(2025, 4, 1 + 12 * i)).toISOString().slice(0, 10))
+  for (const some of [calls.splice(0, 3), calls]) {
+    for (const day of some) await counted(day, 5000 - 3 * Number(day.slice(5).replace('-', '')))
+    for (const width of [390, 360, 820, 1280]) {
+      await page.setViewportSize({ width, height: 900 })
+      await page.reload()
+      for (const [by, newest] of Object.entries({ 'By visit': 'Since count stocked', 'By month': 'Oct prorated' })) {
+        await page.getByRole('button', { name: by }).click()
+        await settles(shown).toEqual({ heads: expect.arrayContaining([newest]), inPart: [] })
+        await page.locator('.scroll:has(> .periods)').evaluate(box => box.scrollBy(-150, 0))
+        await settles(async () => (await shown()).inPart).toEqual([])
+      }
+    }
+  }
+})
+
 test('on paper each sheet names the store, and what the figures mean stands with their sums', async () => {
   const { distributor_id, id: account_id } = store
   const parts = Array.from({ length: 36 }, (_, i) => `P${i}`)
