@@ -96,7 +96,7 @@ export {
 } from './login/guard.ts'
 export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetPassword } from './login/reset-link.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
-export { isNumberBox, rnKeypad } from './keypad/keypad.ts'
+export { isNumberBox, makeTextBox, rnKeypad } from './keypad/keypad.ts'
 export {
   askDiscard,
   askPasswordNoted,

@@ -627,6 +627,42 @@ test('a markup of more places than its box shows counts whole', async () => {
   expect(await grey(page, 'retail_price')).toBe('1666.00')
 })
 
+test.each(Object.entries({ laptop: {}, tablet }))(
+  'on a %s, a markup or a labor rate that can’t be read changes nothing until it is typed again',
+  async (_, on) => {
+    await aLine('A', { labor_time: 1 }, 100)
+    const page = await open(admin, { face: 'Pricing', on })
+    const type = async (id: string, text: string) => {
+      await page.locator(id).fill('')
+      await page.locator(id).pressSequentially(text)
+    }
+    const prices = async () => [await grey(page, 'retail_price'), await grey(page, 'labor_price')]
+    const onFile = () =>
+      site.backend.sql('select markup::float, labor_rate::float from rn_account_settings where account_id = $1', [
+        store.id,
+      ])
+    await type('#sh_markup', '60+5')
+    await type('#sh_rate', '100/2')
+    expect(await prices()).toEqual(['167.00', '120.00'])
+    expect(await save(page)).toBe('Labor rate can’t be read. Type it again, or empty its box.')
+    // The other view has no boxes for them.
+    await page.locator('[data-sview=stock]').click()
+    await page.locator('[data-sview=pricing]').click()
+    await type('#sh_rate', '')
+    expect(await save(page)).toBe('Parts markup % can’t be read. Type it again, or empty its box.')
+    expect(await onFile()).toEqual([{ markup: 0.67, labor_rate: 120 }])
+
+    // Each of them has a second box, in the settings.
+    await page.locator('#f_markup').evaluate((box: HTMLInputElement) => {
+      box.value = '70'
+      box.dispatchEvent(new Event('input', { bubbles: true }))
+    })
+    expect([await page.locator('#sh_markup').inputValue(), ...(await prices())]).toEqual(['70', '170.00', ''])
+    expect(await save(page)).toBe('Saved.')
+    expect(await onFile()).toEqual([{ markup: 0.7, labor_rate: null }])
+  },
+)
+
 test('another price list has other costs, or none', async () => {
   await aLine('A', {}, 640)
   await aLine('B', { sort: 1 }, 10)

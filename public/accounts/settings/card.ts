@@ -8,7 +8,7 @@ import { refill, type RecordCard, type SaveOutcome } from '../record/cards.ts'
 import { accountWith, page, settingsOf, whenChanged, type Account, type Settings } from '../state.ts'
 import { renderCountHints, syncCounts, wireCounts } from './counts.ts'
 import { CHECKS, FIELDS, rnPct, type TypedSettings } from './fields.ts'
-import { addOption, controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
+import { addOption, controlOf, fillLists, isUnreadFigure, readForm, renderForm, setForm } from './form.ts'
 import { readTermPending, sendTerms, showTerms } from './terms.ts'
 
 /** All that the settings card saves. */
@@ -80,7 +80,7 @@ export const settingsCard: RecordCard<NameAndSettings> = {
   typed() {
     const { name, settings } = settingsCard.state!()
     // A box that can't be read is left out, and later shows what is on file.
-    const isRead = ([column]: [string, unknown]) => !controlOf('f_', column).validity.badInput
+    const isRead = ([column]: [string, unknown]) => !isUnreadFigure(controlOf('f_', column))
     return { name, settings: Object.fromEntries(Object.entries(settings).filter(isRead)) }
   },
   retype({ name, settings }) {

@@ -1,7 +1,7 @@
 // The card Products / Pricing: which parts a store carries, how many, and at what price. It is saved with the rest of the record.
 import { rnFetchAll } from '../../data/index.ts'
 import { clipFarRows, client, wireGridKeys } from '../../page/index.ts'
-import { rnKeypad } from '../../session/index.ts'
+import { makeTextBox, rnKeypad } from '../../session/index.ts'
 import { $, assign, draw, html, rnSay } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
 import { refill, savedState, type RecordCard } from '../record/cards.ts'
@@ -71,6 +71,7 @@ export function renderShelf(): void {
   )
   clipFarRows([...$('shelfList').querySelectorAll<HTMLElement>('tbody > tr')])
   rnKeypad.claim($('shelfList'), 'input[type=number]')
+  for (const box of $('shelfList').querySelectorAll<HTMLInputElement>('[data-of]')) makeTextBox(box)
   if (scrolledBy) $('shelfList').querySelector('.scroll')!.scrollLeft = scrolledBy
 }
 
@@ -221,9 +222,11 @@ export function wireShelf(): void {
     controlOf('f_', box.dataset.of).value = box.value
     repriceAll()
   })
-  // Labor rate and markup are also in the settings form. Typing there changes the prices on the shelf, too.
+  // Labor rate and markup are also in the settings form. Typing there changes the prices on the shelf, too. All four are text boxes: a number box with
+  // 60+5 in it would be copied as a blank, and the save would delete the figure on file.
   for (const column of ['labor_rate', 'markup']) {
     const control = controlOf('f_', column)
+    makeTextBox(control)
     control.addEventListener('input', () => {
       const box = list.querySelector<HTMLInputElement>(`[data-of=${column}]`)
       if (box) box.value = control.value

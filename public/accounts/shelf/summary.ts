@@ -1,8 +1,8 @@
 // What the card Products / Pricing says of the shelf: how many lines it has, and what is wrong with them. Also the head of the printed sheet.
 import { rnToday, usDay } from '../../session/index.ts'
 import { $, counted, html, redraw } from '../../theme/index.ts'
-import { controlOf } from '../settings/form.ts'
 import { isUnread, page, settingsOf } from '../state.ts'
+import { rateText } from './figures.ts'
 import { resolveProduct, shelf, shelfDupes } from './lines.ts'
 
 /** Draws what the card says of the shelf, and the head of its printed sheet. `twice`: the parts that are listed on several lines. */
@@ -19,7 +19,7 @@ export function shelfSummary(twice = shelfDupes()): void {
       html` <span class="msg">${[...twice.values()].join(', ')} listed more than once — this list cannot save until that is fixed.</span>`
     }`,
   )
-  const [rate, markup] = ['labor_rate', 'markup'].map(column => controlOf('f_', column).value)
+  const [rate, markup] = [rateText('labor_rate'), rateText('markup')]
   const accountNumber = settingsOf(page.CURRENT?.id)?.account_no
   const facts = [
     counted(lines.length, 'line'),

@@ -56,8 +56,17 @@ function rnKeypadWanted(): boolean {
   return wish ? wish === 'on' : matchMedia('(pointer: coarse)').matches
 }
 
-/** The number boxes that our keypad has turned into text boxes. */
+/** The number boxes that have become text boxes. */
 const formerNumberBoxes = new WeakSet<HTMLInputElement>()
+
+/** Turns a number box into a text box. The value of a number box is blank while its text is no number, such as 12+3 or the "3." of a decimal. */
+export function makeTextBox(box: HTMLInputElement): void {
+  if (box.type !== 'number') return
+  box.type = 'text'
+  formerNumberBoxes.add(box)
+  // The box may have been drawn with a text such as 12+3. It dropped that as long as it was a number box.
+  if (!box.value && box.defaultValue) box.value = box.defaultValue
+}
 
 /** Gives our keypad to the number boxes under `root`, in place of the device's keyboard. Answers how many there are. */
 function claim(root?: ParentNode | null, selector = 'input.num'): number {
@@ -67,15 +76,12 @@ function claim(root?: ParentNode | null, selector = 'input.num'): number {
     box.dataset.rnKeypad = ''
     box.inputMode = 'none'
     box.autocomplete = 'off'
-    if (box.type !== 'number') continue
-    // A number box would lose the "3." of a decimal that is being typed.
-    box.type = 'text'
-    formerNumberBoxes.add(box)
+    makeTextBox(box)
   }
   return boxes.length
 }
 
-/** Whether this is a number box, also if our keypad has turned it into a text box. */
+/** Whether this is a number box, also if it has become a text box. */
 export const isNumberBox = (target: unknown): target is HTMLInputElement =>
   target instanceof HTMLInputElement && (target.type === 'number' || formerNumberBoxes.has(target))
 
