@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles, sheetsOf, tablet } from './kit.ts'
-import { late, refusing } from './line.ts'
+import { gate, holding, late, refusing } from './line.ts'
 
 const { site, open } = frame()
 const today = { now: '2025-10-15T09:00' }
@@ -224,6 +224,29 @@ test('a price that somebody else of the store has set meanwhile shows in place o
   await says(second, '#rrMsg').toContain('Saved the retail on 5068')
   await type(second, 'Retail $', '41')
   await settles(onFile).toEqual([{ retail_price: 41, labor_time: 1 }])
+})
+
+test('a count of repair orders that can’t be read leaves the one on file, also when the report gets a column more', async () => {
+  for (const [i, day] of ['2025-08-11', '2025-08-25', '2025-09-08'].entries()) await counted(day, 30 - i)
+  const page = await open('history.html', { who: manager, ...today })
+  const box = (days: string) => page.getByLabel(`Customer-pay ROs, ${days}`)
+  const [first, second] = [box('8/11/2025 – 8/24/2025'), box('8/25/2025 – 9/7/2025')]
+  await second.fill('300')
+  await second.press('Tab')
+  await says(page).toContain('Saved 300')
+  await counted('2025-09-20', 8)
+  const answer = gate()
+  site.line.by(holding(answer))
+  await first.fill('48')
+  await second.fill('')
+  await second.pressSequentially('30+5')
+  answer.open()
+  await settles(() => words(page, '#rrHead')).toContain('9/8 – 9/19')
+  await second.press('Tab')
+  await says(page).toBe('How many customer-pay ROs in that period?')
+  expect(
+    await site.backend.sql('select ro_count from rn_shop_cpro where account_id = $1 order by 1', [store.id]),
+  ).toEqual([{ ro_count: 48 }, { ro_count: 300 }])
 })
 
 test('whoever goes back while the cursor is in a box keeps its figure, and is asked before leaving the page', async () => {

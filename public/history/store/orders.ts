@@ -1,6 +1,6 @@
 // The boxes in which a store types how many repairs its customers paid for themselves (customer-pay repair orders). There is one for each period.
 import { client, tell, wireGridKeys } from '../../page/index.ts'
-import { rnKeypad, withCommas } from '../../session/index.ts'
+import { makeTextBox, rnKeypad, withCommas } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { loadSpans } from './read.ts'
 import { isSame, type Count, type Days, type Penetration } from './spans.ts'
@@ -81,6 +81,8 @@ export function keepTyping(drawRows: () => void): void {
   drawRows()
   isDrawing = false
   rnKeypad.claim($('rrSums'))
+  // A number box with 30+5 in it would be copied as a blank, which deletes the count on file.
+  for (const box of $('rrSums').querySelectorAll('input')) makeTextBox(box)
   if (!(focused instanceof HTMLInputElement) || focused.isConnected) return
   const newBox = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(focused.name)}"]:enabled`)
   if (!newBox) return
