@@ -714,6 +714,35 @@ test('a rep who pulls alone counts in what the ticket asks for by then', async (
   expect(await moved(van)).toBe('A 24, B 3')
 })
 
+test.each(Object.entries({ laptop: {}, tablet }))(
+  'on a %s, a quantity that can’t be read is named, and its part stays on the ticket',
+  async (_, on) => {
+    page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00', ...on })
+    await shows('hand')
+    await ask({ A: '24', B: '7' })
+    await save()
+    for (const [part, rows] of [
+      ['B', '#lpBody'],
+      ['A', '#loadRows'],
+    ] as const) {
+      await box(part, rows).fill('')
+      await box(part, rows).pressSequentially('12+3')
+      // The picker is drawn anew.
+      await page.locator('#lps').fill(part)
+      await page.locator('#lps').fill('')
+      expect([await box(part).inputValue(), await box(part, '#lpBody').inputValue()]).toEqual(['12+3', '12+3'])
+      await page.locator('#loadSave').click()
+      await says(`Type a number for ${part} first.`)
+      await box(part).fill('15')
+    }
+    await save()
+    expect(await lines()).toMatchObject([
+      { part_no: 'A', asked: 15 },
+      { part_no: 'B', asked: 15 },
+    ])
+  },
+)
+
 test('goods that came unasked are put on, and received with the rest', async () => {
   await aPulledLoad({ A: 12, C: 5 })
   await atReceipt()

@@ -1,6 +1,6 @@
 // Receives a load: one request puts the goods on the van and closes the ticket. Pressed twice, or on two devices, it counts once.
 import { client, tell, whyFailed, withViewLocked } from '../../page/index.ts'
-import { $, assign, counted, rnConfirm } from '../../theme/index.ts'
+import { assign, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, canonOf } from '../parts.ts'
@@ -11,7 +11,7 @@ import { lineOf, type StoredLine } from './open.ts'
 import { saveNow, withButtonsOff } from './save.ts'
 import { showLoad } from './show.ts'
 import { renderLoad } from './table.ts'
-import { figure, isReceiving, type Load, type LoadLine } from './ticket.ts'
+import { figure, isReceiving, whyUnread, type Load, type LoadLine } from './ticket.ts'
 import { dropWaiting } from './waiting.ts'
 
 /** Lets the rep count in a load that the warehouse has not marked as pulled. */
@@ -30,10 +30,8 @@ const hasArrived = ({ received }: LoadLine) => figure(received) > 0
 /** What the rep has to do before the load can be received, or null. */
 function whyNotYet(load: Load): string | null {
   if (!load.isSaved) return 'Save the ticket first.'
-  // A box whose text is no number has to be corrected first: it would count as 0.
-  const invalidBox = $('loadRows').querySelector<HTMLElement>('[data-box]:invalid')
-  if (invalidBox)
-    return `Type a number for ${billOf(page.LROWS.find(({ id }) => id === invalidBox.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} first.`
+  const unread = whyUnread()
+  if (unread) return unread
   if (!page.LROWS.some(hasArrived)) return 'Nothing received yet.'
   const [n, ticked] = [page.LROWS.length, page.LROWS.filter(({ checked }) => checked).length]
   return ticked === n

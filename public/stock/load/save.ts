@@ -10,7 +10,7 @@ import { isShowing } from '../views.ts'
 import { lineText, markLoadSaved } from './leave.ts'
 import { lineOf, readLines, type StoredLine } from './open.ts'
 import { drawLoad } from './show.ts'
-import { figure, isReceiving, type Load, type LoadLine, type Stored } from './ticket.ts'
+import { figure, isReceiving, whyUnread, type Load, type LoadLine, type Stored } from './ticket.ts'
 
 /** The table with the lines of all tickets. */
 const lines = () => client.from('rn_stock_doc_lines')
@@ -280,6 +280,11 @@ async function deleteEmpty(load: Load, isRead: boolean): Promise<string> {
 
 /** Saves the ticket with its lines, and shows what came of it. Answers whether it is saved. */
 async function write(load: Load): Promise<boolean> {
+  const unread = whyUnread()
+  if (unread) {
+    tell('loadMsg', unread)
+    return false
+  }
   // What the lines said when the save began, to find out what was typed during it.
   const textsBefore = new Map(page.LROWS.map(line => [line, lineText(line)]))
   const filledLines = page.LROWS.filter(hasQuantity)

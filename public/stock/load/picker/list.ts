@@ -1,6 +1,6 @@
 // The picker of the load ticket: a list of parts, each with a box for its quantity on the ticket.
 import { typedIn } from '../../../page/index.ts'
-import { rnKeypad } from '../../../session/index.ts'
+import { makeTextBox, rnKeypad } from '../../../session/index.ts'
 import { $, draw, html, type Markup } from '../../../theme/index.ts'
 import { tidy } from '../../figures.ts'
 import { billOf, caseOf, isOemPart, keyOf, nameOf, oemOf } from '../../parts.ts'
@@ -97,6 +97,8 @@ export function renderPicker(): void {
   draw($('lpHead'), heading())
   draw($('lpBody'), html`${rows.map(one => row(one, onTicket))}`)
   rnKeypad.claim($('lpBody'))
+  // What is typed here is copied to the ticket, also if it is no number, such as 12+3.
+  for (const box of $('lpBody').querySelectorAll('input')) makeTextBox(box)
   // The list is nine rows high, whatever the height of a row is on this device.
   const rowHeight = $('lpBody').firstElementChild?.getBoundingClientRect().height
   if (rowHeight) {

@@ -1,5 +1,5 @@
 // Handles what is typed and pressed in the picker, the list of parts to add: a quantity typed there goes onto the load ticket at once.
-import { boxOf, tell } from '../../../page/index.ts'
+import { boxOf, isUnread, tell } from '../../../page/index.ts'
 import { $, assign } from '../../../theme/index.ts'
 import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../../parts.ts'
 import { page } from '../../state.ts'
@@ -50,7 +50,7 @@ function takeOffTicket(part: string, cell: Element): void {
 function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void {
   if (!page.LOAD || isReceiving()) return
   const [typed, cell] = [box.value, box.closest('tr')!.querySelector('.case')!]
-  if (figure(typed) <= 0) return isDone ? takeOffTicket(part, cell) : undefined
+  if (figure(typed) <= 0 && !isUnread(box)) return isDone ? takeOffTicket(part, cell) : undefined
   const line = addPartToLoad(part)
   // The manufacturer that bills the part, if one does, and the units in a case.
   const [oem, size] = [oemOf(part), line.cq ?? 0]
