@@ -491,6 +491,28 @@ test('a signature that was drawn for other quantities doesn’t come back, a pur
   await settles(async () => (await stands(doc)).customer_po).toBe('4711')
 })
 
+test('a signature whose delivery can’t be read yet is kept while another one is signed for', async () => {
+  const [doc, other] = [await order(), await order({ ship_to_name: 'Birch Auto' })]
+  const page = await enter()
+  await openOrder(page, doc)
+  await page.locator('#dropSign').click()
+  await page.locator('#signBy').fill('Jo')
+  await draw(page)
+  site.line.by(async (call, pass) => (call.path.includes(`id=eq.${String(doc.id)}`) ? undefined : pass()))
+  await drop(page)
+  await settles(() => said(page)).toBe('Could not read the delivery: No signal')
+  await page.goBack()
+  await openOrder(page, other)
+  await page.locator('#dropSign').click()
+  await draw(page)
+  await drop(page)
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await page.locator('#mSign.on').waitFor()
+  expect(await words(page, '#dropTitle')).toBe(`Delivery ${String(doc.document_no)}`)
+  expect(await page.locator('#signBy').inputValue()).toBe('Jo')
+})
+
 test('what did not land is not called done', async () => {
   const doc = await order({ signed_on_paper: true, received_by: 'Jo' })
   const page = await enter()

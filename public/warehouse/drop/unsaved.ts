@@ -10,6 +10,8 @@ import { putSignatureBack, unsavedSignature } from './sign.ts'
 const unsaved = keepUnsaved(
   () => (page.ME?.id ? `${page.ME.id} deliveries` : null),
   () => {
+    // A signature that waits until its delivery can be read again stays, whatever is typed or signed on others meanwhile.
+    if (isSignatureKept()) return null
     const [pos, signature] = [unsavedPos(), unsavedSignature()]
     return pos.length || signature ? { open: isShowing('drop') ? page.DROP!.id : null, pos, signature } : null
   },
