@@ -484,7 +484,7 @@ test('a signature that was drawn for other quantities doesn’t come back, a pur
   await page.locator('#dropTitle').click()
   await settles(() => said(page)).toBe('PO not saved: out of order')
   await drop(page)
-  await settles(() => said(page)).toBe('What you typed here before is back. It isn’t saved yet. Drop it')
+  await settles(() => said(page)).toBe('The PO that you typed is back. It isn’t saved yet.')
   expect(await page.locator('#dropPo').inputValue()).toBe('4711')
   site.line.by()
   await sign(page)

@@ -1,6 +1,6 @@
 // Opens a delivery, reads it again after each act, and says what became of the act.
 import { client, newest, tell, withViewLocked, type Tone } from '../../page/index.ts'
-import { $, assign, type Markup } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import { whyGone } from '../round/gone.ts'
 import { loadRound } from '../round/read.ts'
 import { changed, page, type Delivery } from '../state.ts'
@@ -38,7 +38,7 @@ export const CHANGED_WORDS = 'This order changed under you — reloading it.'
 export const isOpen = (id: string): boolean => page.DROP?.id === id && isShowing('drop')
 
 /** Shows a message about a delivery: on the delivery if it is still open, else above the list of deliveries. */
-export const say = (id: string, words: Markup | string, tone?: Tone): void =>
+export const say = (id: string, words: string, tone?: Tone): void =>
   tell(isOpen(id) ? 'dropMsg' : 'roundMsg', words, tone)
 
 /** Removes a message from whichever line shows it. */

@@ -1,6 +1,6 @@
 // A store's signature and the purchase order numbers that aren't saved yet come back when the browser has dropped the page and loads it again. A driver
 // in a dead spot looks at a map, for instance, while the signature waits for the signal.
-import { backWords, keepUnsaved } from '../../page/index.ts'
+import { keepUnsaved } from '../../page/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { openDrop, say } from './open.ts'
@@ -27,7 +27,8 @@ function putBack(): void {
   unsaved.take()
   if (!page.DROP) return
   if (work.signature) void putSignatureBack(work.signature)
-  else if (unsavedPos().some(([id]) => id === work.open)) say(page.DROP.id, backWords(), 'busy')
+  else if (unsavedPos().some(([id]) => id === work.open))
+    say(page.DROP.id, 'The PO that you typed is back. It isn’t saved yet.', 'busy')
 }
 
 /** Whether `openAgain` is at work: if the delivery is gone, the list is read again meanwhile. */
