@@ -163,6 +163,12 @@ describe('the number keypad', () => {
     await page.keyboard.type('$12e5 %.,5')
     await page.keyboard.press('ArrowDown')
     expect(await page.locator('#b0').inputValue()).toBe('125.5')
+    // A calculation never becomes another figure.
+    for (const typed of ['3*12', '1/2']) {
+      await page.locator('#b0').selectText()
+      await page.keyboard.type(typed)
+      expect(await page.locator('#b0').evaluate((box: HTMLInputElement) => Number(box.value || NaN))).toBeNaN()
+    }
   })
 
   test('a text box with the keypad takes any text', async () => {

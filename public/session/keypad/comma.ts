@@ -89,7 +89,8 @@ export function setUpCommas(): void {
     event => {
       const { target, data } = event
       if (!isNumberBox(target) || !data || isOurs) return
-      const figure = figureOf(data)
+      // Chrome and Edge would leave out a multiplication sign or a slash, and 3*12 would be 312. They keep a plus sign, and then the box can't be read.
+      const figure = takesAnyText(target) ? figureOf(data) : figureOf(data).replace(/[*/]/g, '+')
       // No letters: 12e5 would be more than a million, and 12e an empty box.
       if (!figure || /^[a-z]$/i.test(figure) || wouldBlank(target, figure)) return event.preventDefault()
       // No minus sign in a box that takes only 0 or more. Our keypad refuses it there, too.
