@@ -201,6 +201,8 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
   await saveCounts(page)
   await settles(() => said(page)).toBe('Saved 2 lines.')
   expect(await paid()).toEqual(['Amy Lee 2 8 card 2026-10-09', 'Bo Ray 1 5 card 2026-10-09'])
+  // Whoever goes on to count the present week now would still save into the last one.
+  expect(await still()).toMatch(/^This is still the week ending 10\/9\/2026/)
   await page.goto('app.html')
   await page.goto(`accounts.html?a=${store.id}`)
   await settles(week).toBe('2026-10-16')
@@ -625,6 +627,24 @@ test('unsaved counts of a past week that turn out to be saved leave the card on 
   const page = await open({ who: rep, now: '2026-10-14T09:00', stored: { [`rn.spiffDraft.${store.id}`]: draft } })
   await settles(() => page.locator('#spiffWeek').inputValue()).toBe('2026-10-16')
   await settles(() => cell(page, 'Amy Lee', 'service').inputValue()).toBe('0')
+})
+
+test('unsaved counts of a past week say which week they opened, also once they are thrown away', async () => {
+  const counts = { [`${people['Amy Lee']!.id}|${columns.service!.id}`]: '2' }
+  const draft = JSON.stringify({ at: '2026-10-09T15:00:00Z', week: '2026-10-09', counts })
+  const page = await open({ who: rep, now: '2026-10-12T07:00', stored: { [`rn.spiffDraft.${store.id}`]: draft } })
+  const notes = () => words(page, '#spiffWeekNote')
+  const still = 'This is still the week ending 10/9/2026, where you were counting. The present one ends on 10/16/2026.'
+  await settles(notes).toMatch(new RegExp(`^${still} Restored 1 count typed here`))
+  await page.getByRole('button', { name: 'Throw them away' }).click()
+  await settles(notes).toBe(still)
+  // Nobody has to be told of a week that they have chosen.
+  for (const week of ['2026-10-16', '2026-10-09']) {
+    const read = page.waitForResponse(answer => answer.url().includes(`p_week=${week}`))
+    await page.locator('#spiffWeek').fill(week)
+    await read
+    await settles(notes).toBe('')
+  }
 })
 
 test('a card that was opened before the distributor’s week end could be read shows the right week afterwards', async () => {

@@ -93,21 +93,18 @@ const lockBoxes = (isLocked: boolean) => assign($('spiffBody'), { inert: isLocke
 const WEEK_KEY = 'rn.spiffWeek'
 
 /** Notes that somebody has chosen this week on the card, or has saved its counts. */
-export function noteWeek(week: string): void {
-  spiff.BEGUN = null
-  tab.write(WEEK_KEY, `${spiff.FOR} ${week} ${rnToday()}`)
-}
+export const noteWeek = (week: string): boolean => tab.write(WEEK_KEY, `${spiff.FOR} ${week} ${rnToday()}`)
 
 /**
  * The week in which somebody may still be counting: they have worked in it in the last days, and since then the browser has only loaded the page again,
- * as it does when a tablet wakes on another day. Null if the account was opened by a link.
+ * as it does when a tablet wakes on another day. Undefined if the account was opened by a link.
  */
-function begunWeek(account: string): string | null {
+function begunWeek(account: string): string | undefined {
   const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   const [countedAt, week, day = ''] = tab.read(WEEK_KEY)?.split(' ') ?? []
-  if (!load || load.type === 'navigate' || account !== page.WANT_A || account !== countedAt) return null
+  if (!load || load.type === 'navigate' || account !== page.WANT_A || account !== countedAt) return undefined
   // After four days, even a long weekend is over.
-  return day >= rnAddDays(rnToday(), -4) ? week! : null
+  return day >= rnAddDays(rnToday(), -4) ? week : undefined
 }
 
 /**
@@ -120,9 +117,7 @@ async function read(store: Store) {
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
   // An account begins with the week of counts that were typed on this device and never saved, or in which somebody is still counting. Without any, it
   // begins with the present week.
-  const chosen = spiff.WEEK ?? readDraft(spiff.FOR ?? '')?.week
-  if (!chosen) spiff.BEGUN = begunWeek(store.id)
-  const begun = chosen ?? spiff.BEGUN
+  const begun = spiff.WEEK ?? readDraft(spiff.FOR ?? '')?.week ?? begunWeek(store.id)
   if (!begun) tab.remove(WEEK_KEY)
   const week = begun ?? rnPayWeek()
   // If the day on which the weeks end could not be read, this may be the wrong week. The card then shows only the error, and is read again.

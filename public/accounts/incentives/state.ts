@@ -131,8 +131,8 @@ const emptyAccount = () => ({
   WEEK: null as string | null,
   /** Whether the card has shown a week of the account. */
   IS_OPENED: false,
-  /** The week that the card shows because somebody was counting in it before the page was loaded again; null once somebody has chosen or saved one. */
-  BEGUN: null as string | null,
+  /** Whether somebody has chosen the week on the card. If not, it is the present one, or one in which counts were begun on this device. */
+  IS_CHOSEN: false,
   /** The groups of people whose section of the card is open. */
   SECT_OPEN: new Set<Group>(),
   /** Requests for another token value that wait for approval, by the token's color. */

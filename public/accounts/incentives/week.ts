@@ -138,8 +138,8 @@ function otherWeekEndWords(): string {
 
 /** Says that the card has not gone on to the present week by itself. */
 const begunWords = (): string =>
-  isWeekOver() && spiff.BEGUN === spiff.SHOWN_WEEK
-    ? `This is still the week ending ${usDay(spiff.BEGUN!)}, where you were counting. The present one ends on ${usDay(rnPayWeek())}.`
+  isWeekOver() && !spiff.IS_CHOSEN
+    ? `This is still the week ending ${usDay(spiff.SHOWN_WEEK!)}, where you were counting. The present one ends on ${usDay(rnPayWeek())}.`
     : ''
 
 const turnedInWords = (): string =>

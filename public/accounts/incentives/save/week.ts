@@ -34,6 +34,7 @@ async function openChosenWeek(): Promise<void> {
   if (!(await mayLeaveWeek(formerWeek)) || spiff.FOR !== account.id) return
   const week = rnSnapWeekEnd(chosenDate)
   box.value = spiff.WEEK = week
+  spiff.IS_CHOSEN = true
   noteWeek(week)
   await load(account)
   if (spiff.SHOWN_WEEK !== week || spiff.WEEK_FAILED) return
