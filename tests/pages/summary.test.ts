@@ -1104,6 +1104,28 @@ test.each([
   },
 )
 
+test('signed paper that another tab has sent while the rep types on the call is not made again without signal', async () => {
+  const { line } = site
+  await invoiceInTheDark()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await inkHeld()
+  await page.locator('#heldBack').click()
+  await row('B', '#sheetRows').locator('[data-box=count]').fill('5')
+  await open(`visit.html?t=${territory.id}`, page.context())
+  await line.mend()
+  await settles(heldHere).toEqual([])
+  await line.cut()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#sumMsg')).toMatch(
+    /^No signal\. What was already raised on this call can only be signed or changed with signal: invoice VOD-000001/,
+  )
+  await page.locator('#v-sum .toPick').click()
+  await line.mend()
+  await settles(heldHere).toEqual([])
+  expect(await signedAndPaid()).toEqual([{ status: 'draft', received_by: 'Pat', qty: 2, paid: [45] }])
+})
+
 test('an invoice that another tab has discarded is neither signed nor sent', async () => {
   await invoiceInTheDark()
   await page.locator('#heldDocs [data-act=sign]').click()

@@ -105,14 +105,14 @@ let latestShown = 0
 
 /**
  * Reads the open call's documents again, because some may have been signed or voided on another page or device. Until the answer comes, and after a
- * failure, the known ones stay. Answers why it failed, or null.
+ * failure, the known ones stay. Without signal, the device may know of more: another tab has sent held documents since. Answers why it failed, or null.
  */
 export async function loadPaper(): Promise<string | null> {
   const visit = page.VISIT
   const request = ++lastRequest
   const paper = await readPaper(visit?.id ?? null)
   if (page.VISIT !== visit || request < latestShown) return paper.error
-  if (!paper.error) {
+  if (!paper.error || (paper.isKnown && paper.docs.length)) {
     latestShown = request
     keepPaper(paper)
   }

@@ -32,12 +32,12 @@ function heldCount(visit: string | null): HeldVisit {
   const heldSave = heldVisitJob(visit)
   if (!heldSave)
     throw refuse('The count is not held on this device, so there is nothing to invoice from yet. Save it first.')
-  if (page.PAPER_LIVE_EMPTY || page.BORN_HERE || heldSave.payload.born) return heldSave
   if (page.PAPER.length)
     throw refuse(
       `No signal. What was already raised on this call can only be signed or changed with signal: ${page.PAPER.map(docNamed).join(', ')}. ` +
         'The count is saved here.',
     )
+  if (page.PAPER_LIVE_EMPTY || page.BORN_HERE || heldSave.payload.born) return heldSave
   throw refuse(
     'No signal, and this call was opened from the copy on this device, so it cannot be checked for paper already raised on it. ' +
       'The count is saved here — invoice it when the signal returns.',
