@@ -322,8 +322,15 @@ test('a call that another tab has sent is not said to be discarded while nothing
   await settles(stored).toEqual(['Main St. Motors open: A1 1'])
   await settles(() => page.evaluate(async () => (await window.rnOutbox!.all()).length)).toBe(0)
   await site.line.cut()
-  await page.locator('#cancelVisit').click()
-  await settles(said).toBe('Could not read the documents of this visit: No signal')
+  const cancel = async () => {
+    await page.locator('#cancelVisit').click()
+    await settles(said).toBe('Could not read the documents of this visit: No signal')
+  }
+  await cancel()
+  // Nor is it after one more save, which is on this device only.
+  await box('B2').fill('2')
+  await save(/^Saved on this device/)
+  await cancel()
   await site.line.mend()
   expect(await stored()).toEqual(['Main St. Motors open: A1 1'])
 })

@@ -23,7 +23,7 @@ import { renewCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { clashWords } from '../clashes.ts'
 import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
-import { HELD, heldCounts, loadHeld, replaceableOn } from '../held/jobs.ts'
+import { HELD, heldCounts, heldVisitJob, loadHeld, replaceableOn } from '../held/jobs.ts'
 import { orderDiffers } from '../held/order.ts'
 import { loadAll } from '../list/list.ts'
 import { notNumbers } from '../not-numbers.ts'
@@ -178,6 +178,8 @@ async function save(
     return null
   }
   await loadHeld()
+  // Another tab has sent the call's held save, so the server knows the call by now.
+  if (page.VISIT === visit && visit.id && !heldVisitJob(visit.id)) page.BORN_HERE = false
   if (HELD.length && orderDiffers(visit.id, lines)) {
     tell(msg, heldPaperWords)
     return null
