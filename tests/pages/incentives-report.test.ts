@@ -388,3 +388,31 @@ test('of a sum that was raised since it was paid, only the rest is paid, also if
   await settles(said).toBe('Saved 1 line.')
   expect(await paid()).toEqual([{ all: 16 }])
 })
+
+test('a rest that another tab has from a draft is not paid once the first tab has paid the whole sum', async () => {
+  await open()
+  await drop([sold('TEC', '3', 'Bo Ray', '777', 2, 7), sold('TEC', '3', 'Bo Ray', '778', 1, 3, 'Flush')])
+  await fill()
+  await answer('What to do with Service of Bo Ray', 'pay')
+  site.line.by(losing('rpc/rn_spiff_save'))
+  await page.locator('#spiffSave').click()
+  await page.locator('#rnConfYes').click()
+  await settles(said).toMatch(/^No answer/)
+  site.line.by()
+  await answer('What to do with Flush of Bo Ray', 'pay')
+  await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain(
+    '"spiff":10',
+  )
+  const other = await openPage(`accounts.html?a=${store.id}`, page.context())
+  await other.locator('#cardSpiff h2').click()
+  await settles(() => other.getByLabel('Spiff of Bo Ray').inputValue()).toBe('3.00')
+  await page.locator('#spiffSave').click()
+  await settles(said).toBe('Saved 1 line.')
+  page = other
+  await page.locator('#spiffSave').click()
+  await settles(said).toMatch(/^This week was changed elsewhere\./)
+  await page.getByText('From the DMS report').waitFor({ state: 'detached' })
+  expect(
+    await site.backend.sql('select sum(paid)::float as all from rn_spiff_lines where account_id = $1', [store.id]),
+  ).toEqual([{ all: 10 }])
+})

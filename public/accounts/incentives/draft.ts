@@ -1,7 +1,7 @@
 // What was typed and never saved stays on the device, and is in its boxes again when the same week is opened. Only a press of "Save counts" saves it.
 import { toCents } from '../../session/index.ts'
 import { assign, device, parsed } from '../../theme/index.ts'
-import { cardContent, hasBox, idOfSum, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
+import { cardContent, hasBox, idsOfSum, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
 import { unallocated } from './totals.ts'
 import { typeIn } from './week.ts'
 
@@ -110,22 +110,24 @@ function draftOfWeek(): Draft | null {
 export function subtractPaidFromReport(lines: Line[]): void {
   // The ids of lines that were sent by saves without an answer.
   const sent = new Set(spiff.SENT.flat())
-  // The lines that pay money of the commission report, each with what the report still has to pay to the same person. Lines that pay what is in a box
-  // of the grid have a key.
-  const paidLines = lines.flatMap(line => {
-    const [id, paid, pot] = [line.id, Number(line.paid), line.funded_by === 'oem' ? 'oem' : 'spiff'] as const
-    const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
-    return pay && (sent.has(id) || id === idOfSum(pay, pot, paid)) ? [{ id, paid, pot, pay }] : []
-  })
-  for (const { id, paid, pot, pay } of paidLines) {
-    const left = toCents(pay[pot] - paid)
-    // Another tab may have paid more than this one knows of. That isn't taken back.
-    pay[pot] = sent.has(id) ? left : Math.max(0, left)
-    // What is left is other money than what was paid. Under the old id, an equal sum would pass for paid, too.
-    pay.id = id
+  const potOf = ({ funded_by }: Line) => (funded_by === 'oem' ? 'oem' : 'spiff')
+  for (const pay of spiff.DMS_ENTRY.values()) {
+    // What this person is paid as a sum. Lines that pay what is in a box of the grid have a key.
+    const sums = lines.filter(line => line.employee_id === pay.person.id && keyOfLine(line) === null)
+    /** Whether the line pays money of the commission report that isn't subtracted yet. */
+    const isToSubtract = (line: Line) =>
+      !pay.paid?.includes(line.id) &&
+      (sent.has(line.id) || idsOfSum(pay, potOf(line), Number(line.paid)).includes(line.id))
+    for (let line = sums.find(isToSubtract); line; line = sums.find(isToSubtract)) {
+      const pot = potOf(line)
+      const left = toCents(pay[pot] - Number(line.paid))
+      // Another tab may have paid more than this one knows of. That isn't taken back.
+      pay[pot] = sent.has(line.id) ? left : Math.max(0, left)
+      pay.paid = [...(pay.paid ?? []), line.id]
+    }
     if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
     // A saved payout lowers what the report still has to pay only once, however often the payout list is read.
-    spiff.SENT = spiff.SENT.map(ids => ids.filter(one => one !== id))
+    spiff.SENT = spiff.SENT.map(ids => ids.filter(id => !pay.paid?.includes(id)))
   }
 }
 

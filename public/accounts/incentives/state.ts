@@ -74,6 +74,8 @@ export type Payee = Pick<Employee, 'id' | 'name'>
 export interface ReportPay extends Pot {
   /** Tells this money from any other. Drafts of version 1.3.3 and older lack it. */
   id?: string
+  /** The ids of payout lines that have paid a part of the money: `spiff` and `oem` are the rest. */
+  paid?: string[]
   person: Payee
   group: CountedGroup
 }
@@ -100,11 +102,12 @@ export interface UnplacedLine extends ReportLine, Answerable {
 }
 
 /**
- * The id of the payout line for a sum from a commission report. Two tabs may hold the same unsaved sum, from one draft. Both save it under the same id,
- * so the second one finds it paid.
+ * The ids that the payout line for a sum from a commission report can have; a new line gets the last of them. Two tabs may hold the same unsaved sum,
+ * from one draft. Both save it under the same id, so the second one finds it paid. After a part was paid, the rest gets its id from the line that paid
+ * that part: under the old id, an equal rest would pass for paid.
  */
-export const idOfSum = (pay: ReportPay, pot: 'spiff' | 'oem', amount = pay[pot]): string =>
-  pay.id ? idFor(`${pay.id} ${pot} ${amount}`) : crypto.randomUUID()
+export const idsOfSum = ({ id, paid = [] }: ReportPay, pot: 'spiff' | 'oem', amount: number): string[] =>
+  id ? [id, ...paid].map(before => idFor(`${before} ${pot} ${amount}`)) : []
 
 /** What a commission report has put on the card and nobody has saved yet. */
 const emptyReport = () => ({

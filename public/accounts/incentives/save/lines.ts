@@ -4,7 +4,7 @@ import { accountWith } from '../../state.ts'
 import {
   cardContent,
   COUNTED,
-  idOfSum,
+  idsOfSum,
   isCounted,
   isTurnedIn,
   keyOfLine,
@@ -89,7 +89,7 @@ function linesForSum(person: Payee, staff_group: string, pots: { spiff: number; 
   ]
 }
 
-/** All lines to pay, each under a new id, except for sums from a commission report (`idOfSum`). An amount of 0 makes none. */
+/** All lines to pay, each under a new id, except for sums from a commission report (`idsOfSum`). An amount of 0 makes none. */
 export function linesToPay(): NewLine[] {
   const { shown: shownLines } = savedLines()
   // The saved lines that a box shows, by the key of the box.
@@ -112,7 +112,8 @@ export function linesToPay(): NewLine[] {
   })
   const reportLines = [...DMS_ENTRY.values()].flatMap(pay =>
     linesForSum(pay.person, pay.group, pay, pay.brand).map(
-      line => line && { ...line, id: idOfSum(pay, line.funded_by === 'oem' ? 'oem' : 'spiff') },
+      line =>
+        line && { ...line, id: idsOfSum(pay, line.funded_by === 'oem' ? 'oem' : 'spiff', line.paid).at(-1) ?? line.id },
     ),
   )
   const partsLines = PEOPLE.parts.flatMap(person => {
