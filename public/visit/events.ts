@@ -10,7 +10,7 @@ import { clashesForMe } from './clashes.ts'
 import { draftFlush, sheetChanged } from './draft.ts'
 import { timeOf } from './figures.ts'
 import { statusHere, wireHeld } from './held/jobs.ts'
-import { isSigning } from './held/screen.ts'
+import { isSigning, sayHeldDocs } from './held/screen.ts'
 import { showMoreHistory } from './history.ts'
 import { loadAll, showPick } from './list/list.ts'
 import { isListWhole, loadList, loadStock, NEWS } from './list/load.ts'
@@ -179,6 +179,8 @@ export function wireEvents(): void {
     if (!isListWhole) void loadAll()
   })
   addEventListener('rn-outbox-changed', ({ detail }) => {
+    // Another tab may have sent the call's held documents.
+    void sayHeldDocs()
     const discarded = detail?.discarded
     // The held save of this call was discarded. What it changed on the shelf was never sent, so the next save of this sheet has to send it.
     if (discarded?.kind === 'visit-save' && page.VISIT?.known && discarded.payload.head.id === page.VISIT.id)

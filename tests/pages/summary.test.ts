@@ -1114,6 +1114,7 @@ test('signed paper that another tab has sent while the rep types on the call is 
   await open(`visit.html?t=${territory.id}`, page.context())
   await line.mend()
   await settles(heldHere).toEqual([])
+  await settles(() => page.locator('#heldDocsLine').isVisible()).toBe(false)
   await line.cut()
   await summary()
   await page.locator('#sumInvoice').click()
