@@ -228,6 +228,7 @@ describe('a saved week', () => {
   })
 
   test('whatever no box shows is kept and named: a column that is gone, somebody who is gone, another run', () => {
+    spiff.IS_CHOSEN = true
     spiff.LINES = [
       line('Bo', 'flush'),
       line('Bo', 'gone', { paid: 12 }),
