@@ -1,5 +1,5 @@
 // Boxes, message lines and buttons, found by their ids.
-import { tidy } from '../session/index.ts'
+import { isNumberBox, tidy } from '../session/index.ts'
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { rememberFocus } from './focus.ts'
 
@@ -29,9 +29,9 @@ export function numberIn(text: string): number | null {
   return Number.isFinite(figure) ? figure : null
 }
 
-/** Whether a box for a figure holds text that is no number, such as 12+3. Our keypad has turned number boxes into text boxes, which take anything. */
-export const isUnread = ({ value, validity }: HTMLInputElement): boolean =>
-  validity.badInput || (value.trim() !== '' && numberIn(value) === null)
+/** Whether a number box holds text that is no number, such as 12+3. Some number boxes have become text boxes, which take anything. */
+export const isUnread = (box: HTMLInputElement): boolean =>
+  isNumberBox(box) && (box.validity.badInput || (box.value.trim() !== '' && numberIn(box.value) === null))
 
 /** Lets Enter in a box press a button. */
 export function enterPresses(box: string, button: string): void {

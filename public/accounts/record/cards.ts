@@ -1,7 +1,7 @@
 // The cards of an account's record, and which of them hold unsaved changes.
 import { inDoubt } from '../../data/index.ts'
 import { afterPress, isUnread } from '../../page/index.ts'
-import { askDiscard, isNumberBox } from '../../session/index.ts'
+import { askDiscard } from '../../session/index.ts'
 import { $, isCovered } from '../../theme/index.ts'
 import { page, type Account } from '../state.ts'
 
@@ -92,7 +92,7 @@ export const isChanged = (card: RecordCard): boolean =>
  */
 export const unreadBoxes = ({ at }: RecordCard): string[] =>
   (at ? [...$(at).querySelectorAll('input')] : [])
-    .filter(box => box.validity.badInput || (isNumberBox(box) && isUnread(box)))
+    .filter(box => box.validity.badInput || isUnread(box))
     .map(({ ariaLabel, labels }) => ariaLabel || labels?.[0]?.firstChild?.textContent?.trim() || '')
 
 /** Saves one card. Until that has succeeded, any of its changes may be on file or not, so they count as doubtful. */

@@ -1,6 +1,6 @@
 // The record's first card: the account's name and its settings.
 import { changesOf, saveRows, sayValueNow, tellsOutcome, type FormRow, type SayValue } from '../../data/index.ts'
-import { client, refusal } from '../../page/index.ts'
+import { client, isUnread, refusal } from '../../page/index.ts'
 import { holderOf, norm } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
@@ -8,7 +8,7 @@ import { refill, type RecordCard, type SaveOutcome } from '../record/cards.ts'
 import { accountWith, page, settingsOf, whenChanged, type Account, type Settings } from '../state.ts'
 import { renderCountHints, syncCounts, wireCounts } from './counts.ts'
 import { CHECKS, FIELDS, rnPct, type TypedSettings } from './fields.ts'
-import { addOption, controlOf, fillLists, isUnreadFigure, readForm, renderForm, setForm } from './form.ts'
+import { addOption, controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
 import { readTermPending, sendTerms, showTerms } from './terms.ts'
 
 /** All that the settings card saves. */
@@ -80,7 +80,7 @@ export const settingsCard: RecordCard<NameAndSettings> = {
   typed() {
     const { name, settings } = settingsCard.state!()
     // A box that can't be read is left out, and later shows what is on file.
-    const isRead = ([column]: [string, unknown]) => !isUnreadFigure(controlOf('f_', column))
+    const isRead = ([column]: [string, unknown]) => !isUnread(controlOf('f_', column))
     return { name, settings: Object.fromEntries(Object.entries(settings).filter(isRead)) }
   },
   retype({ name, settings }) {

@@ -1,7 +1,6 @@
 // The settings form. The page has two: for a new account, where the box for the phone number has the id `m_phone`, and in an account's record, where
 // it is `f_phone`.
 import { isUnread } from '../../page/index.ts'
-import { isNumberBox } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isWithheld, page, type Settings } from '../state.ts'
 import { boxText, CHECKS, FIELDS, rnPct, TERMS, valueToStore, type TypedSettings } from './fields.ts'
@@ -137,15 +136,12 @@ export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
   )
 }
 
-/** Whether a box for a figure holds text that is no number, such as 60+5. */
-export const isUnreadFigure = (box: HTMLInputElement): boolean => isNumberBox(box) && isUnread(box)
-
 /** What a box holds. A percent is shown rounded: the exact one is kept until somebody types another. */
 function valueOf(one: Field, box: HTMLInputElement): string | number | null {
   const { value, dataset } = box
   if (dataset.counts === 'yes') return null
   // Such a text differs from what is on file. So the form counts as changed, and a save names the box.
-  if (isUnreadFigure(box)) return value || null
+  if (isUnread(box)) return value || null
   return dataset.whole && value === rnPct(dataset.whole) ? Number(dataset.whole) : valueToStore(one, value)
 }
 

@@ -1,6 +1,7 @@
 // Works out costs and prices on the open account's shelf, with the labor rate and markup that the settings form shows, saved or not.
+import { isUnread } from '../../page/index.ts'
 import { boxText, FIELDS, rnPct } from '../settings/fields.ts'
-import { controlOf, isUnreadFigure } from '../settings/form.ts'
+import { controlOf } from '../settings/form.ts'
 import { page, settingsOf } from '../state.ts'
 import { keyOf, shelf, type Line } from './lines.ts'
 import { laborRow, num, priceRow, totalService, type LaborRow, type PriceRow, type Rates } from './pricing.ts'
@@ -9,7 +10,7 @@ import { laborRow, num, priceRow, totalService, type LaborRow, type PriceRow, ty
 export function rateText(column: 'labor_rate' | 'markup'): string {
   const box = controlOf('f_', column)
   const field = FIELDS.find(one => one.column === column)!
-  return isUnreadFigure(box) ? boxText(field, settingsOf(page.CURRENT?.id)) : box.value
+  return isUnread(box) ? boxText(field, settingsOf(page.CURRENT?.id)) : box.value
 }
 
 /** The account's labor rate and markup, saved or not. */
