@@ -124,7 +124,7 @@ test('a delivery on a Saturday is signed, completed, and booked in the week that
   await page.locator('#dropDone').click()
   expect(await words(page, '#dropAsk .facts')).toMatch(
     new RegExp(
-      String.raw`^Lines 1 line, 6 units Total \$120\.00 Customer PO none — you can still add one after completing, through the rep or the office Signed by Jo — signed on the pad Pulled ${rnMidday(FRIDAY).toLocaleDateString('en-US')}, .* by Dee$`,
+      String.raw`^Lines 1 line, 6 units Total \$120\.00 Customer PO none — you can still add one after completing, through the office Signed by Jo — signed on the pad Pulled ${rnMidday(FRIDAY).toLocaleDateString('en-US')}, .* by Dee$`,
     ),
   )
   await page.locator('#dropAsk [name=complete]').click()
