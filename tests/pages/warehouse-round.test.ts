@@ -498,10 +498,14 @@ test('a signature whose delivery can’t be read yet is kept while another one i
   await page.locator('#dropSign').click()
   await page.locator('#signBy').fill('Jo')
   await draw(page)
-  site.line.by(async (call, pass) => (call.path.includes(`id=eq.${String(doc.id)}`) ? undefined : pass()))
-  await drop(page)
-  await settles(() => said(page)).toBe('Could not read the delivery: No signal')
-  await page.goBack()
+  /** The phone drops the page. Then the delivery can't be read, and the driver goes back to the list. */
+  const dropUnread = async () => {
+    site.line.by(async (call, pass) => (call.path.includes(`id=eq.${String(doc.id)}`) ? undefined : pass()))
+    await drop(page)
+    await settles(() => said(page)).toBe('Could not read the delivery: No signal')
+    await page.goBack()
+  }
+  await dropUnread()
   await openOrder(page, other)
   await page.locator('#dropSign').click()
   await draw(page)
@@ -510,6 +514,13 @@ test('a signature whose delivery can’t be read yet is kept while another one i
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   await page.locator('#mSign.on').waitFor()
   expect(await words(page, '#dropTitle')).toBe(`Delivery ${String(doc.document_no)}`)
+  expect(await page.locator('#signBy').inputValue()).toBe('Jo')
+
+  // It also comes back if the driver opens the delivery himself.
+  await dropUnread()
+  site.line.by()
+  await openOrder(page, doc)
+  await page.locator('#mSign.on').waitFor()
   expect(await page.locator('#signBy').inputValue()).toBe('Jo')
 })
 

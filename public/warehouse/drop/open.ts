@@ -65,6 +65,8 @@ export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   }
   tell('dropMsg', page.DROP_UNREAD && unreadWords())
   show('drop')
+  // A signature that the tab has kept for this delivery comes back only while the delivery shows.
+  await changed('drop')
 }
 
 /** Reads a delivery again if it is still the open one. If it is gone, says why, and leads back to the list. */
