@@ -3,13 +3,14 @@ import { rnClashes, rnPaperToCheck, rnWorkOn } from '../data/index.ts'
 import { boxOf, client, tell, waitBriefly, withButtonOff } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
+import { drawState } from './call/head.ts'
 import { openAccount } from './call/open.ts'
 import { viewVisit } from './call/view.ts'
 import { loadCanon } from './catalogue.ts'
 import { clashesForMe } from './clashes.ts'
 import { draftFlush, sheetChanged } from './draft.ts'
 import { timeOf } from './figures.ts'
-import { statusHere, wireHeld } from './held/jobs.ts'
+import { heldInvoiceFor, heldVisitJob, statusHere, wireHeld } from './held/jobs.ts'
 import { isSigning, sayHeldDocs } from './held/screen.ts'
 import { showMoreHistory } from './history.ts'
 import { loadAll, showPick } from './list/list.ts'
@@ -141,6 +142,20 @@ async function readByNewKeys(): Promise<void> {
   totals()
 }
 
+/**
+ * Runs when held work has changed, for instance because another tab has sent it. Once the open call was sent, its sheet no longer says “not sent”, and
+ * once its documents were, it names them. `isDiscarded`: somebody has thrown the work away.
+ */
+async function showWhatWasSent(isDiscarded: boolean): Promise<void> {
+  const id = page.VISIT?.id ?? null
+  const [heldSave, heldDocs] = [heldVisitJob(id), heldInvoiceFor(id)]
+  await sayHeldDocs()
+  if (isDiscarded || isShowing('pick') || page.VISIT?.id !== id) return
+  // A call that was begun on this sheet has no line that says so. It gets none now: that would move the sheet under the rep's finger.
+  if (heldSave && !heldVisitJob(id) && !$('sheetSub').hidden) drawState()
+  if (heldDocs && !heldInvoiceFor(id)) await loadPaper()
+}
+
 /** Runs after the browser's Back or Forward: opens what the address names. */
 function followAddress(): void {
   const storeId = rnParam('a')
@@ -179,9 +194,8 @@ export function wireEvents(): void {
     if (!isListWhole) void loadAll()
   })
   addEventListener('rn-outbox-changed', ({ detail }) => {
-    // Another tab may have sent the call's held documents.
-    void sayHeldDocs()
     const discarded = detail?.discarded
+    void showWhatWasSent(!!discarded)
     // The held save of this call was discarded. What it changed on the shelf was never sent, so the next save of this sheet has to send it.
     if (discarded?.kind === 'visit-save' && page.VISIT?.known && discarded.payload.head.id === page.VISIT.id)
       page.VISIT.known.shelf = undefined

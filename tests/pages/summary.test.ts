@@ -1127,6 +1127,19 @@ test('signed paper that another tab has sent while the rep types on the call is 
   expect(await signedAndPaid()).toEqual([{ status: 'draft', received_by: 'Pat', qty: 2, paid: [45] }])
 })
 
+test('once another tab has sent a call and its paper, the sheet names the paper, and no longer says “not sent”', async () => {
+  await invoiceInTheDark()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await inkHeld()
+  await toList()
+  await page.locator('#pickRows tr.click').click()
+  await settles(() => words('#sheetSub')).toBe('Resuming the visit started 10/13. open not sent')
+  await open(`visit.html?t=${territory.id}`, page.context())
+  await site.line.mend()
+  await settles(() => words('#sheetPaper')).toMatch(/^Invoice VOD-000001 .* already raised on this call/)
+  expect(await words('#sheetSub')).toBe('Resuming the visit started 10/13. open')
+})
+
 test('an invoice that another tab has discarded is neither signed nor sent', async () => {
   await invoiceInTheDark()
   await page.locator('#heldDocs [data-act=sign]').click()
