@@ -1934,7 +1934,10 @@ test('what is ordered again after a lost sale is what the invoice says', async (
   expect(await raised()).toBe('Generated — invoice, 1 line, $135.00.')
 })
 
-test('who has gone on to another store while paper is written stays there', async () => {
+test.each([
+  ['is written', true],
+  ['gets no answer', false],
+])('who has gone on to another store while paper %s stays there', async (_, isAnswered) => {
   const other = await aStore(site.backend, territory, { name: 'Ridge Auto' })
   await aRow(site.backend, 'rn_account_products', { distributor_id, account_id: other.id, part_no: 'A' })
   await aSavedCall({ A: 6 })
@@ -1943,29 +1946,38 @@ test('who has gone on to another store while paper is written stays there', asyn
     await page.locator('#pickRows tr.click', { hasText: name }).click()
     await page.locator('#v-sheet.on #sheetTitle', { hasText: name }).waitFor()
   }
-  await enter('Main St. Motors')
-  await summary()
   const paper = gate()
   let isWriting = false
   site.line.by(async ({ path }, pass) => {
-    if (path.startsWith('/rest/v1/rpc/rn_paper_raise')) {
-      isWriting = true
-      await paper.opened
-    }
-    return pass()
+    if (path.startsWith('/rest/v1/rpc/rn_visit_save')) return undefined
+    if (!path.startsWith('/rest/v1/rpc/rn_paper_raise')) return pass()
+    isWriting = true
+    await paper.opened
+    return isAnswered ? pass() : undefined
   })
+  // The other store has an order that is held on the device, so paper could be made of it without signal.
+  await enter('Ridge Auto')
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved on this device/)
+  await page.locator('#v-sheet .toPick').click()
+  await enter('Main St. Motors')
+  await summary()
   await page.locator('#sumInvoice').click()
   await settles(() => isWriting).toBe(true)
   await page.goBack()
   await enter('Ridge Auto')
   paper.open()
-  await settles(async () => (await papers()).map(({ part_no }) => part_no)).toEqual(['A'])
+  const held = ['visit-save', ...(isAnswered ? [] : ['visit-save'])]
+  await settles(heldHere).toEqual(held)
+  await settles(async () => (await papers()).map(({ part_no }) => part_no)).toEqual(isAnswered ? ['A'] : [])
   expect(
     await page.waitForURL('**/invoice.html*', { timeout: 1500 }).then(
       () => 'taken away',
       () => words('#v-sheet.on #sheetTitle'),
     ),
   ).toBe('Ridge Auto')
+  expect(await heldHere()).toEqual(held)
 })
 
 test('a part that only another store has a price for has none here, though that store’s list answers late', async () => {

@@ -14,7 +14,7 @@ import { loadAccountPricing } from '../pricing.ts'
 import { isAwaited } from '../requests/arrivals.ts'
 import { persist } from '../save/persist.ts'
 import { page, type Line } from '../state.ts'
-import { alreadyTold, refuse, type Outcome } from './outcome.ts'
+import { alreadyTold, refuse, stopIfLeft, type Outcome } from './outcome.ts'
 import { paperMaker } from './papers.ts'
 import { resolveShort } from './short.ts'
 import { otherNote } from './specials.ts'
@@ -134,6 +134,7 @@ async function holdPaper(sent?: PaperSource): Promise<Outcome> {
   // The lines with a quantity, also those whose goods come back.
   const ordered = lines.filter(line => line.ordered)
   const { inputs, paperOf } = sent ?? (await prepare(ordered))
+  stopIfLeft(visit!)
   // Documents refer to the lines of the held save, so they are made from those.
   const docs = paperOf(heldCount(visit!.id).payload)
   if (!docs.length) throw refuse('Nothing to invoice.')

@@ -1,5 +1,6 @@
 // How making paper ends: with an `Outcome`, or with a `Stopped` that is thrown by a step that can't go on.
 import type { PaperView } from '../../data/index.ts'
+import { page, type Visit } from '../state.ts'
 
 /** How a press on Invoice or Submit for delivery has ended. */
 export interface Outcome {
@@ -23,3 +24,8 @@ export const declined = (): Stopped => new Stopped('')
 export const isDeclined = (error: unknown): boolean => error instanceof Stopped && error.said === ''
 /** The rep has read the reason already, or has left the call: no other message is shown. */
 export const alreadyTold = (): Stopped => new Stopped(null)
+
+/** Stops when the rep has gone to another call meanwhile, with the browser's Back for instance: `page` holds that call's order and paper by now. */
+export function stopIfLeft(visit: Visit): void {
+  if (page.VISIT !== visit) throw alreadyTold()
+}

@@ -16,7 +16,7 @@ import type { Short } from '../summary/action.ts'
 import { askToDeliver } from './deliver.ts'
 import { raiseOffline, stopAtHeld } from './offline.ts'
 import { openExisting } from './open.ts'
-import { alreadyTold, isDeclined, refuse, Stopped, type Outcome } from './outcome.ts'
+import { alreadyTold, isDeclined, refuse, stopIfLeft, Stopped, type Outcome } from './outcome.ts'
 import { paperMaker } from './papers.ts'
 import { confirmPrices } from './prices.ts'
 import { resolveShort } from './short.ts'
@@ -31,11 +31,6 @@ const importedWords =
 
 /** The lines with a quantity, also those whose goods come back. */
 const orderedLines = (): Line[] => page.LINES.filter(line => line.ordered)
-
-/** Stops when the rep has gone to another call meanwhile, with the browser's Back for instance: `page` holds that call's order and paper by now. */
-function stopIfLeft(visit: Visit): void {
-  if (page.VISIT !== visit) throw alreadyTold()
-}
 
 /**
  * Reads the call's existing paper, its special orders, and what new paper is made from. `why`: what could not be read. No paper may be made then: the
@@ -69,6 +64,7 @@ async function readOrSave(visit: Visit, account: Account): Promise<PaperInputs |
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
     if (!saved) throw alreadyTold()
+    stopIfLeft(visit)
     if (saved.isHeld) return null
   }
   ;({ inputs, why } = await read(account))
@@ -182,6 +178,8 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const makeDocs = paperMaker({ inputs, forDelivery })
   const paperRequest: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : makeDocs(job)) }
   const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: paperRequest })
+  // Paper that was made still opens if the rep has opened the same call again meanwhile.
+  if (!saved?.raised) stopIfLeft(visit)
   if (!page.READONLY && !saved) throw alreadyTold()
   const isAllLost = lost.length > 0 && !billable.length
   if (saved?.isHeld) {
