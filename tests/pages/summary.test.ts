@@ -6,7 +6,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { besideScreen, frame, words as wordsOn } from './frame.ts'
 import { loginOf, phone, quiet, settles, tablet } from './kit.ts'
-import { gate, losing, refusing, type Call, type Reply } from './line.ts'
+import { gate, late, losing, refusing, type Call, type Reply } from './line.ts'
 import { aRoute } from './route.ts'
 
 const { site, device, open } = frame()
@@ -1138,6 +1138,21 @@ test('once another tab has sent a call and its paper, the sheet names the paper,
   await site.line.mend()
   await settles(() => words('#sheetPaper')).toMatch(/^Invoice VOD-000001 .* already raised on this call/)
   expect(await words('#sheetSub')).toBe('Resuming the visit started 10/13. open')
+})
+
+test('held documents that open slowly take nobody off the Visits list', async () => {
+  await invoiceInTheDark()
+  await page.locator('#heldBack').click()
+  await site.line.mend()
+  await settles(() => page.evaluate(() => window.RN_DATA!.wasOffline)).toBe(false)
+  const money = late(site.line, 'rn_waiting_money')
+  await page.locator('#heldDocsLine a').click()
+  await money.asked
+  await page.goBack()
+  await page.locator('#v-pick.on').waitFor()
+  money.land()
+  await quiet(page)
+  expect(await page.locator('.view.on').getAttribute('id')).toBe('v-pick')
 })
 
 test('an invoice that another tab has discarded is neither signed nor sent', async () => {

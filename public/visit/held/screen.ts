@@ -16,7 +16,7 @@ import { mdOf, usd } from '../figures.ts'
 import { goToDoc } from '../paper/status.ts'
 import { changed, page } from '../state.ts'
 import { backToSheet } from '../summary/open.ts'
-import { isShowing, show } from '../views.ts'
+import { asking, isShowing, show } from '../views.ts'
 import {
   correctTimes,
   heldDocsOf,
@@ -146,6 +146,8 @@ export async function changeHeldDoc(i: number, change: Partial<HeldDocument>): P
 
 /** Shows the call's held documents. `words`: a message above them. */
 export async function openHeldDocs(words = ''): Promise<void> {
+  // Tells later whether the rep still waits for the documents, and has asked for no other view.
+  const isWanted = asking()
   await loadHeld()
   const job = heldInvoiceFor(page.VISIT?.id ?? null)
   if (!job) return toSheet()
@@ -155,6 +157,7 @@ export async function openHeldDocs(words = ''): Promise<void> {
     HELD_DIST?.isUnread === false ? HELD_DIST : distReads().catch(() => ({ isUnread: true })),
     rnWaitingMoney(client, job.payload.account_id),
   ])
+  if (!isWanted()) return
   HELD_DIST = letterhead
   WAITING = waitingMoney.data ?? []
   draw(
