@@ -115,14 +115,6 @@ export const keepHistory = ({ past, total, byPart }: History): void =>
 /** The number of the latest request for past calls. Answers to earlier ones are ignored. */
 let lastRequest = 0
 
-/** Reads a store's past calls and answers them. Puts them onto `page`, too, unless past calls were requested again meanwhile. */
-export async function loadHistory(account: string, except: string | null): Promise<History> {
-  const request = ++lastRequest
-  const history = await readHistory(account, except)
-  if (request === lastRequest) keepHistory(history)
-  return history
-}
-
 /** Shows more past calls, or fewer, by `step`. Answers false when they could not be read: then the columns stay as they were. */
 export async function showMoreHistory(step: number): Promise<boolean> {
   const { ACCOUNT, VISIT, HISTORY_DEPTH } = page

@@ -737,6 +737,7 @@ test('a device that will not keep its storage says so once, beside the work that
 })
 
 test('past visits that come late take nobody off a sheet, and a finished call shows nothing of the one before', async () => {
+  const { id: older } = await aCall(site.backend, birch, { visit_date: '2026-09-15', status: 'complete' })
   await ended(birch, '2026-09-29')
   await ended(alder, '2026-09-29')
   await aDocument(site.backend, alder, {
@@ -757,7 +758,7 @@ test('past visits that come late take nobody off a sheet, and a finished call sh
 
   await toList()
   await page.locator(`[data-past="${birch.id}"]`).click()
-  await page.locator('#histRows tr').click()
+  await page.locator('#histRows tr').first().click()
   await settles(() => words('#sheetSub')).toBe('Visit of 2026-09-29 — complete read only')
   expect(await page.locator('#sheetPaper').isVisible()).toBe(false)
   // Going on to the list while the past visits are still being read doesn't ask about unsaved work.
@@ -770,6 +771,23 @@ test('past visits that come late take nobody off a sheet, and a finished call sh
   await page.locator('#crumbSheet .toPick').click()
   await page.locator('#v-pick.on').waitFor()
   lines.open()
+
+  // What is read for a finished call comes onto no other sheet.
+  const past = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes(`visit_id=in.%28${older}%29`)) await past.opened
+    return pass()
+  })
+  await page.locator(`[data-past="${birch.id}"]`).click()
+  await page.locator('#histRows tr').first().click()
+  await toList()
+  await openStore(alder)
+  past.open()
+  await quiet(page)
+  await page.locator('[data-box=order]').first().fill('1')
+  await page.locator('#toSummary').click()
+  await page.locator('#sumBack').click()
+  expect(await page.locator('#sheetHead .hist').allInnerTexts()).toEqual(['9/29'])
 })
 
 test('a store opens all of its past visits; without signal the latest, and it says so', async () => {

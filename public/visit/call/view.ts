@@ -4,7 +4,7 @@ import { $, assign, rnLoading } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { allowDraft } from '../draft.ts'
 import { sayHeldDocs } from '../held/screen.ts'
-import { loadHistory, paintLastNote } from '../history.ts'
+import { keepHistory, paintLastNote, readHistory } from '../history.ts'
 import { linesOfFinished } from '../lines.ts'
 import { readShelf } from '../list/load.ts'
 import { keepPaper, readPaper } from '../paper/load.ts'
@@ -36,8 +36,8 @@ export async function viewVisit(id: string): Promise<void> {
       return tell('histMsg', why ? `Could not read this visit: ${why.message}` : 'This visit is gone.')
     }
     page.ACCOUNT = accountWith(visit.account_id) ?? page.ACCOUNT
-    await Promise.all([
-      loadHistory(visit.account_id, id),
+    const [history] = await Promise.all([
+      readHistory(visit.account_id, id),
       loadAccountPricing(visit.account_id),
       readShelf(visit.account_id),
     ])
@@ -56,6 +56,7 @@ export async function viewVisit(id: string): Promise<void> {
       })),
     })
     keepPaper(paper)
+    keepHistory(history)
     drawHead()
     paintLastNote(null)
     renderSheet()
