@@ -19,6 +19,7 @@ import {
 } from './outbox.ts'
 import type { Raise } from './raise.ts'
 import {
+  FAILED,
   raiseFinished,
   sendDocuments,
   sendVisit,
@@ -280,8 +281,8 @@ export async function rnSettleHeld(
   return rnOutbox.sent(job)
 }
 
-/** Why work was refused. "Failed: " is left out, because the line that shows the reason says so already. */
-export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
+/** Why work was refused. `FAILED` is left out, because the line that shows the reason says so already. */
+export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === FAILED ? '' : where) + error
 
 /** Sends a job as it is held now, unless the job has to wait, and updates the outbox by the answer. */
 async function sendHeldJob(client: Client, id: string): Promise<Outcome> {

@@ -82,11 +82,14 @@ export interface NoAnswer {
   /** Never set: only an answer tells whether the work was done. */
   ok?: undefined
 }
+/** The words before an error that needs no others. */
+export const FAILED = 'Failed: '
+
 /** The outcome of a send that was refused. */
 export interface Refused {
   ok: false
   error: string
-  /** The words that go before the error, such as “Failed: ”. */
+  /** The words that go before the error, such as `FAILED`. */
   where?: string
   /** The HTTP status. It tells a lost login (401) from a refusal of the work. */
   status: number
@@ -209,7 +212,7 @@ async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
       p_joining: asJson(newShelfRows),
       ...(known && { p_seen: known.at ?? '-infinity', p_gone: removedLines(job) }),
     }),
-    'Failed: ',
+    FAILED,
   )
   return data as unknown as CallSaved
 }
@@ -232,7 +235,7 @@ async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, re
     }),
     p_requests: asJson(requests),
   })
-  const { data } = await answerOrStop(rnUnansweredPaper.send(head.id, request), 'Failed: ')
+  const { data } = await answerOrStop(rnUnansweredPaper.send(head.id, request), FAILED)
   const answer = data as unknown as CallSaved & Raised
   return { ...answer, with: answer }
 }
@@ -344,7 +347,7 @@ export const raiseFinished = (
         }),
         p_requests: asJson(requests),
       }),
-      'Failed: ',
+      FAILED,
     )
     const answer = data as unknown as CallSaved & Raised
     return { ok: true, saved: answer.visit, merged: !!answer.newer, shelf: [], raised: answer }
