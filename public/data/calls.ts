@@ -2,6 +2,7 @@
 // because the device finds its copy of an answer only by the very same request.
 import { rnAmendCopy, rnReads } from './device.ts'
 import type { Job } from './outbox.ts'
+import { pageOf } from './paged.ts'
 import type { Followed } from './raise.ts'
 import type { DocumentsSent, VisitJob, VisitSent } from './replay.ts'
 import { rnSoldSince } from './sold.ts'
@@ -62,7 +63,7 @@ export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: V
     ...open.filter(({ id }) => id !== call.id),
   ])
   await rnAmendCopy(
-    rnCallLines(client, call.id).order('id', { ascending: true }).range(0, 999),
+    pageOf(rnCallLines(client, call.id)),
     'rn_visit_lines',
     known => rows.map(row => ({ ...known.find(({ id }) => id === row.id)!, ...(row as Row<'rn_visit_lines'>) })),
     [],

@@ -52,6 +52,20 @@ const pagesById = ({ method, url }: PagedQuery<unknown>) =>
   method === 'GET' && !!url && !url.searchParams.has('order') && !RN_CACHEABLE.includes(url.pathname.split('/').pop()!)
 
 /**
+ * The request by which `rnFetchAll` reads a page of a query. `key`: the columns by which the rows are sorted. `from`: the number of the page's first
+ * row.
+ */
+export function pageOf<Query extends PromiseLike<{ data: unknown[] | null }>>(
+  query: Query,
+  key: string | string[] = 'id',
+  from = 0,
+): PromiseLike<Answer<RowOf<Query>>> {
+  let sorted = query as unknown as PagedQuery<RowOf<Query>>
+  for (const column of [key].flat()) sorted = sorted.order(column, { ascending: true })
+  return sorted.range(from, from + pageSize - 1)
+}
+
+/**
  * Every row of a query, which `make` builds again for each page. `key`: the columns that tell the rows apart, by which they are sorted. Never throws:
  * a failed page ends the read with its error.
  */
@@ -75,8 +89,7 @@ export async function rnFetchAll<
         query = query.gt('id', last)
         from = 0
       }
-      for (const column of [key].flat()) query = query.order(column, { ascending: true })
-      return await query.range(from, from + pageSize - 1)
+      return await pageOf(query, key, from)
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
       return { data: null, error: { message }, statusText: '' }
