@@ -6,6 +6,7 @@ import { drawHanded, openDoc, paperRead, say } from './doc/open.ts'
 import { undoSubmit } from './doc/undo.ts'
 import { loadLetterhead } from './letterhead.ts'
 import { listRead, load } from './list/read.ts'
+import { sayKept } from './sign/unsaved.ts'
 import { page, show } from './state.ts'
 
 /**
@@ -47,6 +48,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (documentId) await drawHanded(documentId)
   await Promise.all([load(), documentId && openDoc(documentId)])
   if (!documentId) show('list')
+  sayKept()
   if (mayUndo && page.SHOWING?.id === documentId) await undoSubmit((rnParam('more') ?? '').split(',').filter(Boolean))
   else if (mayUndo) say('Nothing was undone: the document could not be opened. Void it from its own page.')
   const message = rnTakeArrivalMessage()

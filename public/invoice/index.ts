@@ -11,6 +11,7 @@ import { wireVoid } from './doc/void.ts'
 import { wireList } from './list/draw.ts'
 import { wireCopy } from './mail/copy.ts'
 import { wireWarehouse } from './mail/warehouse.ts'
+import { wireUnsaved } from './sign/unsaved.ts'
 import { wireSign } from './sign/window.ts'
 import { page } from './state.ts'
 import { wireSubmit } from './submit/after.ts'
@@ -18,5 +19,6 @@ import { wireSerials } from './submit/serials.ts'
 
 // `wirePo` comes before `wireOpen`: after Back, a purchase order number is saved before its document closes.
 for (const wire of [wireList, wirePo, wireOpen, wireHead, wireBar, wireStrip, wireDelete, wireVoid]) wire()
-for (const wire of [wireSerials, wireSign, wireSubmit, wireWarehouse, wireCopy]) wire()
+// `wireUnsaved` comes before `wireSerials`: over a signature that comes back, the dialog for serial numbers doesn't open by itself.
+for (const wire of [wireUnsaved, wireSerials, wireSign, wireSubmit, wireWarehouse, wireCopy]) wire()
 startPage({ name: 'Invoices', page, open: comeIn })

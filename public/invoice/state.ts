@@ -53,6 +53,8 @@ export const page = {
 
   /** The document on screen; nothing while the list shows. */
   SHOWING: null as (Doc & PaidWith) | null,
+  /** Why the document that was asked for last could not be read; empty if it was read, or is gone. */
+  DOC_UNREAD: '',
   /** The lines of the document on screen. */
   LINES: [] as Line[],
   /** The answer that the document came with: it also has the call's other documents, the store and what is missing on the van. */

@@ -10,6 +10,9 @@ import { guardUnsavedWork } from './leave.ts'
 /** The columns of a signature: the drawing, or a note that the printed copy was signed. */
 type InkToSave = { signature: string } | { signed_on_paper: true }
 
+/** Says that a signature comes back later, where what it was given for can't be read after the browser has dropped the page. */
+export const signatureKeptWords = 'The signature that was drawn here is kept, and comes back with the signal.'
+
 export interface SignBox {
   /**
    * Starts with a clean pad. `name`: who signed last. `people`: the store's people, or the store's id to read them by. Without `people` no names are
@@ -24,8 +27,11 @@ export interface SignBox {
   refuse: (words: string, status: number) => void
   /** The drawing as long as the dialog is open, for a page that the browser may drop; null if nothing is drawn. */
   unsaved: () => string | null
-  /** Puts back a drawing after `begin`, and says so. `wasSent`: whether it was sent and got no answer. */
-  putBack: (drawing: string, wasSent: boolean) => Promise<void>
+  /**
+   * Puts back a drawing after `begin`, and says so. `drawing`: null if only the boxes were filled, which the caller has done again. `wasSent`: whether
+   * the signature was sent and got no answer.
+   */
+  putBack: (drawing: string | null, wasSent: boolean) => Promise<void>
   /** Asks before a drawn signature is lost. */
   mayDiscard: () => Promise<boolean>
   /** Asks before Escape or Back closes the dialog: a hand that signs may brush the edge of the screen, and the device takes that for Back. */
@@ -125,8 +131,8 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
     unsaved: () => (isUnsaved() ? pad.image() : null),
     async putBack(drawing, wasSent) {
       hadNoAnswer = wasSent
-      await pad.putBack(drawing)
-      tell(message, 'The signature is back. It isn’t saved yet.', 'busy')
+      if (drawing) await pad.putBack(drawing)
+      tell(message, `${drawing ? 'The signature' : 'What you typed here'} is back. It isn’t saved yet.`, 'busy')
     },
     begin(name, store) {
       hadNoAnswer = false

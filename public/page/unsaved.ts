@@ -40,7 +40,8 @@ export function keepUnsaved<Work>(place: () => string | null, read: () => Work |
     if (!key || document.getElementById('noAccess')) return
     // While the page shows, the tab keeps nothing: the work would come back after it was saved, and in a duplicate of the tab.
     const work = document.hidden && !isGivenUp() ? read() : null
-    if (!work) return ownKeys.has(key) ? tab.remove(key) : undefined
+    // A save that has ended in the background may have led on to something else, with another key.
+    if (!work) return ownKeys.forEach(own => tab.remove(own))
     ownKeys.add(key)
     tab.write(key, JSON.stringify(work))
     // A save that has begun before may end in the background.

@@ -1,5 +1,5 @@
 // Shows those cards of the page that the signed-in person may use. All requests leave at once; their answers are used in a fixed order.
-import { client, newest, readWarehouse, tell } from '../page/index.ts'
+import { client, newest, readWarehouse, signatureKeptWords, tell } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { isSignatureKept } from './drop/unsaved.ts'
@@ -30,9 +30,7 @@ const loadRights = newest(
     if (!$('pullCard').hidden) rnMakeCollapsible('roundCard')
     const unread = answers.find(({ error }) => error)?.error
     const unreadWords = `Could not read what your login may do here, so something may be missing: ${unread?.message}`
-    const keptWords = isSignatureKept()
-      ? '. The signature that was drawn here is kept, and comes back with the signal.'
-      : ''
+    const keptWords = isSignatureKept() ? `. ${signatureKeptWords}` : ''
     tell('canMsg', unread ? `${unreadWords}${keptWords}` : '')
     if (isComplete && page.CAN.deliver) await loadRound()
     return !unread

@@ -2,8 +2,8 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { aDocument, aRow, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles, tablet } from './kit.ts'
-import { losing, refusing } from './line.ts'
+import { drop, putAway, settles, tablet } from './kit.ts'
+import { gate, losing, refusing, type Call } from './line.ts'
 import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
 const { site, device: aDevice } = frame()
@@ -239,6 +239,114 @@ test('a signature lands once, however often its answer is lost', async () => {
   expect(await sql('select customer_po from rn_invoices where id = $1', call.invoice.id)).toEqual([
     { customer_po: null },
   ])
+})
+
+/** How many unsaved signatures the tab keeps. */
+const kept = () => page.evaluate(() => Object.keys(sessionStorage).filter(key => key.startsWith('rn.unsaved ')).length)
+
+test('a signature from a dead spot comes back with its documents and its money when the iPad has dropped the page, until it has landed', async () => {
+  await begin({ account: { terms: 'COD' } })
+  const later = await another()
+  await open(call.invoice)
+  await openWindow()
+  const row = (doc: Row) => page.locator(`#signDocs [data-paper="${String(doc.id)}"]`)
+  await row(later).locator('[type=checkbox]').uncheck()
+  await row(call.slip).locator('.po').fill('PO 9')
+  await page.locator('#payMethod').selectOption('cash')
+  await page.locator('#payAmount').fill('100')
+  await page.locator('#payRef').fill('till 2')
+  await page.locator('#signBy').fill('Pat Lee')
+  await draw()
+  /** The ink and the payments that were sent, each once: browsers send again by themselves what was cut off. */
+  const sent = new Set<string>()
+  const note = ({ method, path, body }: Call) => {
+    if (method !== 'POST' || !path.includes('rn_sign')) return
+    const { p_ink, p_payment } = JSON.parse(String(body)) as { p_ink: Row; p_payment: Row[] }
+    sent.add(JSON.stringify([{ ...p_ink, signed_at: '' }, p_payment]))
+  }
+  site.line.by(async (request, pass) => {
+    note(request)
+    return /rn_sign|rn_paper/.test(request.path) && request.method !== 'OPTIONS' ? undefined : pass()
+  })
+  const noAnswer = 'Could not save: No signal. Leave this open and press again when the signal is back.'
+  await page.locator('#signSave').click()
+  await settles(() => words('#signMsg')).toBe(noAnswer)
+  await drop(page)
+  await settles(() => words('#listSub')).toBe(
+    'Could not open the document: No signal. The signature that was drawn here is kept, and comes back with the signal.',
+  )
+
+  const first = [...sent]
+  sent.clear()
+  // It lands now, but the answer is lost.
+  site.line.by((request, pass) => {
+    note(request)
+    return losing('rpc/rn_sign')(request, pass)
+  })
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await settles(() => words('#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+  await page.locator('#signSave').click()
+  await settles(() => words('#signMsg')).toBe(noAnswer)
+  expect([first.length, ...sent]).toEqual([1, ...first])
+
+  site.line.by()
+  await drop(page)
+  await settles(() => words('#docNote')).toContain('Signed — Submit commits it.')
+  expect([await page.locator('#mSign.on').count(), await kept()]).toEqual([0, 0])
+  const signed = await sql(
+    'select received_by, customer_po from rn_invoices where account_id = $1 order by document_no',
+    call.store.id,
+  )
+  expect(signed).toEqual([
+    { received_by: 'Pat Lee', customer_po: null },
+    { received_by: 'Pat Lee', customer_po: 'PO 9' },
+    { received_by: null, customer_po: null },
+  ])
+  expect(await payments()).toEqual([{ invoice_id: call.invoice.id, method: 'cash', amount: 100, reference: 'till 2' }])
+})
+
+test.each([
+  [
+    'the store has signed one of its documents elsewhere',
+    'update rn_invoices set signed_on_paper = true',
+    'slip',
+    'The paper has changed since you opened it here, so the signature is not back.',
+  ],
+  [
+    'its document was deleted',
+    'delete from rn_invoices',
+    'invoice',
+    'The document was deleted. Nothing of this signature was kept.',
+  ],
+] as const)('a signature doesn’t come back if %s, which the rep is told once', async (_, change, doc, why) => {
+  await begin()
+  await open(call.invoice)
+  await openWindow()
+  await draw()
+  await sql(`${change} where id = $1`, call[doc].id)
+  await drop(page)
+  await settles(() => words('#rnSay')).toBe(`Not signed ${why} OK`)
+  expect(await page.locator('#mSign.on').count()).toBe(0)
+  await drop(page)
+  await page.locator('.view.on').waitFor()
+  expect([await page.locator('#rnSay[open]').count(), await kept()]).toEqual([0, 0])
+})
+
+test('a signature that is submitted in the background stays nowhere in the tab', async () => {
+  await begin()
+  await open(call.invoice)
+  await drawn()
+  const held = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('rn_sign')) await held.opened
+    return pass()
+  })
+  await page.locator('#signSubmit').click()
+  await putAway(page)
+  expect(await kept()).toBe(1)
+  held.open()
+  await settles(said).toContain('Now the OEM slip from the same call.')
+  await settles(kept).toBe(0)
 })
 
 test('without its money there is no signature, and without its purchase order no money', async () => {

@@ -49,6 +49,7 @@ async function readDoc(id: string): Promise<boolean> {
   const { paper, error } = await paperRead(id)
   if (request !== requestCount) return false
   lastAnswered = request
+  page.DOC_UNREAD = error?.message ?? ''
   isStale = !!error && page.SHOWING?.id === id
   if (isStale) return false
   if (!paper) {

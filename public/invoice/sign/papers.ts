@@ -34,14 +34,28 @@ export interface Chosen {
   po: string | null
 }
 
-const rowOf = ({ id }: CallPaper) => $('signDocs').querySelector(`[data-paper="${id}"]`)!
-const tickOf = (paper: CallPaper) => rowOf(paper).querySelector<HTMLInputElement>('[type=checkbox]')!
+type Id = Pick<CallPaper, 'id'>
+const boxIn = ({ id }: Id, box: string) => $('signDocs').querySelector<HTMLInputElement>(`[data-paper="${id}"] ${box}`)!
+const tickOf = (paper: Id) => boxIn(paper, '[type=checkbox]')
+const poBoxOf = (paper: Id) => boxIn(paper, '.po')
 
 export const signDocsChosen = (): Chosen[] =>
   SIGN_DOCS.filter(paper => tickOf(paper).checked).map(paper => ({
     paper,
-    po: rowOf(paper).querySelector<HTMLInputElement>('.po')!.value.trim() || null,
+    po: poBoxOf(paper).value.trim() || null,
   }))
+
+/** What the window holds for each document: whether it is ticked, and its purchase order number. */
+export const enteredDocs = () =>
+  SIGN_DOCS.map(paper => ({ id: paper.id, isTicked: tickOf(paper).checked, po: poBoxOf(paper).value }))
+
+/** Puts back what `enteredDocs` has answered before. The window has to list the same documents. */
+export function enterDocs(docs: ReturnType<typeof enteredDocs>): void {
+  for (const doc of docs) {
+    tickOf(doc).checked = doc.isTicked
+    poBoxOf(doc).value = doc.po
+  }
+}
 
 /** Locks the choice of documents after an answer was lost. The signature may have landed for these, so it is sent again for the same ones. */
 export function lockChosen(): void {

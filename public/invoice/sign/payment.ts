@@ -1,6 +1,6 @@
 // The part of the signature window where the rep enters what the store pays, and corrects a payment that is recorded already.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
-import { boxOf, client, mayOverpay, takenBeforeWords, tell, type TakenPayment } from '../../page/index.ts'
+import { boxOf, client, isUnread, mayOverpay, takenBeforeWords, tell, type TakenPayment } from '../../page/index.ts'
 import {
   money,
   PAY_WAYS,
@@ -109,15 +109,29 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   if (isTaken) correctPayment()
 }
 
+/** What is entered about the payment. `isOpen`: whether the boxes for it show. `isUnread`: whether the amount is no number, such as 60+5. */
+export const enteredPayment = () => ({
+  choice: PAY_PICK?.choice,
+  isOpen: !$('payFields').hidden,
+  method: boxOf('payMethod').value,
+  amount: boxOf('payAmount').value,
+  isUnread: isUnread(boxOf('payAmount')),
+  reference: boxOf('payRef').value,
+})
+
+/** Enters a payment again, after `drawPayment`. */
+export function enterPayment({ choice, isOpen, method, amount, reference }: ReturnType<typeof enteredPayment>): void {
+  if (choice && PAY_PICK) pickPay(choice)
+  if (!isOpen || !DUES.length) return
+  $('payHow').querySelector('button')?.click()
+  openFields(method, amount, reference)
+}
+
 /** Runs when the rep ticks other documents. What was typed stays, but an amount that was exactly what was due becomes the new amount due. */
 export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
-  const [method = '', amount = '', reference] = ['payMethod', 'payAmount', 'payRef'].map(id => boxOf(id).value)
-  const [choice, wasDue, wasOpen] = [PAY_PICK?.choice, shareDue(), !$('payFields').hidden]
+  const [entered, wasDue] = [enteredPayment(), shareDue()]
   drawPayment(paper, covered)
-  if (choice && PAY_PICK) pickPay(choice)
-  if (!wasOpen || !DUES.length) return
-  $('payHow').querySelector('button')?.remove()
-  openFields(method, Number(amount) === wasDue ? shareDue() : amount, reference)
+  enterPayment({ ...entered, amount: Number(entered.amount) === wasDue ? String(shareDue()) : entered.amount })
 }
 
 /** Says that the store is billed, and offers to record a payment all the same. */

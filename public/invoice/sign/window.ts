@@ -11,8 +11,8 @@ import {
   withDialogLocked,
   type SignBox,
 } from '../../page/index.ts'
-import { closeModal, isInked, money, openModal, rnKindLabel, usDate } from '../../session/index.ts'
-import { $, html } from '../../theme/index.ts'
+import { closeModal, hasUnsavedInput, isInked, money, openModal, rnKindLabel, usDate } from '../../session/index.ts'
+import { $, html, rnSay } from '../../theme/index.ts'
 import { sayGone } from '../doc/gone.ts'
 import { openDoc, say, showPaper, withDocLocked } from '../doc/open.ts'
 import { hasLetterhead } from '../letterhead.ts'
@@ -22,8 +22,18 @@ import { submit } from '../submit/send.ts'
 import { askSerials, machinesSold, serialsMissing } from '../submit/serials.ts'
 import { notEnoughWords } from '../submit/van.ts'
 import { clearSign } from './clear.ts'
-import { drawSignDocs, lockChosen, signDocsChosen, type Chosen } from './papers.ts'
-import { agreesToAmount, coverPayment, drawPayment, paidBy, paidNow, payProblem, wirePayment } from './payment.ts'
+import { drawSignDocs, enterDocs, enteredDocs, lockChosen, signDocsChosen, type Chosen } from './papers.ts'
+import {
+  agreesToAmount,
+  coverPayment,
+  drawPayment,
+  enteredPayment,
+  enterPayment,
+  paidBy,
+  paidNow,
+  payProblem,
+  wirePayment,
+} from './payment.ts'
 
 /**
  * A signature that is being given. Its ids stay the same while the window is open, so that a second press after a lost answer sends the same
@@ -51,6 +61,15 @@ const SIGNED_WORDS = 'Signed. Submit commits it.'
 /** The documents that are signed for: those that are ticked in the window. */
 const coveredPapers = () => signDocsChosen().map(({ paper }) => paper)
 
+/** Fills the window for a signature. `signer`: the name in its box. */
+function drawWindow({ paper }: Signing, signer: string | null): void {
+  const { kind, document_no, doc_date } = paper.doc
+  box.begin(signer, paper.signers)
+  $('signSub').textContent = `${rnKindLabel(kind)} ${document_no ?? usDate(doc_date)} — sign in the white box.`
+  drawSignDocs(paper)
+  drawPayment(paper, coveredPapers())
+}
+
 /**
  * Opens the signature window for the document as it is on the screen, because that is what the store signs. The document is only read again if the
  * van had too little for it.
@@ -77,11 +96,7 @@ async function openSign(): Promise<void> {
     payment_ids: new Map(paper.call.map(({ id }) => [id, crypto.randomUUID()])),
     unansweredPos: new Map(),
   }
-  box.begin(doc.received_by, paper.signers)
-  $('signSub').textContent =
-    `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
-  drawSignDocs(paper)
-  drawPayment(paper, coveredPapers())
+  drawWindow(SIGNING, doc.received_by)
   /** What the rep can do about lines without a price. */
   const remedy =
     doc.visit_id && !doc.again ? "Have the price added to the store's price list, then save the visit again." : ''
@@ -92,6 +107,47 @@ async function openSign(): Promise<void> {
 function closeSign(): void {
   closeModal('mSign')
   SIGNING = null
+}
+
+/** The signature that isn't saved yet, with all that is entered for it; null if there is none. */
+export function unsavedSignature() {
+  const drawing = box.unsaved()
+  if (!SIGNING || !(drawing || SIGNING.unansweredPos.size || hasUnsavedInput('mSign'))) return null
+  const { payment_ids, unansweredPos } = SIGNING
+  return {
+    signing: { ...SIGNING, payment_ids: [...payment_ids], unansweredPos: [...unansweredPos] },
+    drawing,
+    signer: box.signer(),
+    docs: enteredDocs(),
+    payment: enteredPayment(),
+  }
+}
+export type UnsavedSignature = NonNullable<ReturnType<typeof unsavedSignature>>
+
+/**
+ * Opens the window again for a signature that wasn't saved when the browser dropped the page. `before.signing.paper` is what the store has seen. It is
+ * used again, and not what was just read: else a purchase order number that somebody has changed since would count as changed back by the rep.
+ */
+export async function putSignatureBack(before: UnsavedSignature): Promise<void> {
+  const { signing, drawing, signer, docs, payment } = before
+  const now = page.PAPER!
+  // The signature has landed, and only the answer was lost.
+  if (now.doc.ink_id === signing.ink_id) return
+  // The mark also changes when a signature is cleared, so one that had landed doesn't come back.
+  const markOf = ({ call }: PaperView, id: string) => call.find(one => one.id === id)?.mark
+  if (docs.some(({ id, isTicked }) => isTicked && markOf(now, id) !== markOf(signing.paper, id)))
+    return rnSay('Not signed', 'The paper has changed since you opened it here, so the signature is not back.')
+  SIGNING = { ...signing, payment_ids: new Map(signing.payment_ids), unansweredPos: new Map(signing.unansweredPos) }
+  const wasSent = SIGNING.unansweredPos.size > 0
+  drawWindow(SIGNING, signer)
+  openModal('mSign', undefined, box.mayLeave)
+  enterDocs(docs)
+  if (wasSent) lockChosen()
+  drawPayment(signing.paper, coveredPapers())
+  enterPayment(payment)
+  await box.putBack(drawing, wasSent)
+  // An amount such as 60+5 can't be put back. Without this question, the signature would be saved without its payment.
+  if (payment.isOpen && payment.isUnread) tell('signMsg', 'All but the amount is back. How much was handed over?')
 }
 
 /** The signature with all that is saved together with it, as it is sent. */
