@@ -83,12 +83,16 @@ describe('coming in', () => {
         attributes: true,
       }),
     )
+    const { auth: tablet } = site.backend.anon
+    await tablet.signInWithPassword({ email: admin.email, password })
     await page.locator('#signout').click()
     await page.waitForURL('**/app.html')
     expect(await page.evaluate(() => sessionStorage.getItem('asked'))).toBeNull()
     await page.locator('#email').waitFor()
     await page.reload()
     await page.locator('#email').waitFor()
+    // The same person's tablet stays signed in.
+    expect((await tablet.refreshSession()).error).toBeNull()
   })
 
   test.each([

@@ -235,7 +235,8 @@ export async function rnSignOut(client: Client): Promise<void> {
   signingOut = true
   // The wifi of a store may take the request and never answer. After 8 seconds, the device is signed out all the same.
   const patience = new Promise(done => setTimeout(done, 8000))
-  await Promise.race([client.auth.signOut().catch(() => {}), patience])
+  // `local`: the person's other devices stay signed in. A tablet without signal could not sign in again.
+  await Promise.race([client.auth.signOut({ scope: 'local' }).catch(() => {}), patience])
   // Without signal the client keeps the login on the device, so it is removed here. Otherwise the next page would open as the same person.
   for (const store of [device, tab]) {
     for (const key of sessionKeys(store)) store.remove(key)
