@@ -343,6 +343,18 @@ describe('the queues', () => {
     expect(await money(keeper, order.id)).toMatchObject({ order_total: 22, may_see_prices: true, amount: 22 })
   })
 
+  test('a delivery names its driver also after the login was deleted', async () => {
+    const driver = await backend.login({ role: 'driver', distributor_id, name: 'Dee Driver' })
+    const { id } = await aDocument(backend, await aStore(backend, territory), {
+      status: 'signed',
+      ordered_at: '2026-03-02T15:00:00Z',
+      delivered_by: driver.id,
+    })
+    await backend.sql('delete from auth.users where id = $1', [driver.id])
+    const { data } = await keeper.client.from('rn_delivery_queue').select('delivered_by_name').eq('id', id).single()
+    expect(data).toEqual({ delivered_by_name: 'Dee Driver' })
+  })
+
   test('drivers read every column that paper is drawn from', async () => {
     const source = readFileSync(join(import.meta.dirname, '../../public/paper/document.ts'), 'utf8')
     const columns = async (table: string) =>
