@@ -224,6 +224,15 @@ const isConnectionError = (error: { name?: string; status?: number; message?: st
     error.status === 0 ||
     /fetch|network|load failed|abort/i.test(error.message ?? ''))
 
+/** The login that is stored on the device; null if nobody is signed in. */
+function storedLogin({ auth }: Client): Session | null {
+  const session = parsed<Session>(loginStorage.getItem(auth['storageKey']))
+  return session?.access_token && session.refresh_token && session.user ? session : null
+}
+
+/** Whether nobody is signed in. On a page without a client nobody can tell, and the answer is false. */
+export const rnIsSignedOut = (): boolean => !!RN_SB && !storedLogin(RN_SB)
+
 /** How often the login stored on the device stood in for a fresh one. */
 let standIns = 0
 
@@ -231,18 +240,15 @@ let standIns = 0
  * Has `getSession` answer the login that is stored on the device when the auth client gets no fresh one, as without signal: otherwise a rep would
  * look signed out. A login that the server refuses still comes back as none. The library's own requests ask `getSession`, too.
  */
-function patchGetSession({ auth }: Client): void {
+function patchGetSession(client: Client): void {
+  const { auth } = client
   const realGetSession = auth.getSession.bind(auth)
-  const storedLogin = (): Session | null => {
-    const session = parsed<Session>(loginStorage.getItem(auth['storageKey']))
-    return session?.access_token && session.refresh_token && session.user ? session : null
-  }
   const answerStoredLogin = () => {
     standIns += 1
-    return { data: { session: storedLogin() }, error: null } as Awaited<ReturnType<typeof realGetSession>>
+    return { data: { session: storedLogin(client) }, error: null } as Awaited<ReturnType<typeof realGetSession>>
   }
   auth.getSession = async () => {
-    const loginBefore = storedLogin()
+    const loginBefore = storedLogin(client)
     if (!loginBefore) return realGetSession()
     if (rnIsLoginStuck()) return answerStoredLogin()
     // For a minute, the auth client would repeat its last failure instead of asking again. `rnIsLoginStuck` makes a pause of its own, so the failure
@@ -255,7 +261,7 @@ function patchGetSession({ auth }: Client): void {
     if (
       answer &&
       !answer.data.session &&
-      (storedLogin()?.refresh_token ?? loginBefore.refresh_token) !== loginBefore.refresh_token
+      (storedLogin(client)?.refresh_token ?? loginBefore.refresh_token) !== loginBefore.refresh_token
     )
       return auth.getSession()
     if (answer && (answer.data.session || !isConnectionError(answer.error))) return answer

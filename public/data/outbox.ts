@@ -1,5 +1,6 @@
 // Holds work on the device until the backend has it.
 import { device } from '../theme/index.ts'
+import { rnIsSignedOut } from './client.ts'
 import { rnTrueNow, type Moment } from './clock.ts'
 import { rnKeepStorage, rnTx } from './device.ts'
 import {
@@ -86,6 +87,8 @@ export interface OutboxSummary {
   unsigned: number
   /** How many jobs aren't sent while their store is open on this page. */
   open: number
+  /** Whether nobody is signed in. Nothing is sent until somebody is. */
+  isSignedOut: boolean
 }
 
 /** After so many refusals a job waits until a person sends it, or until the login's rights have changed. */
@@ -237,6 +240,7 @@ export const rnOutbox = {
       docs: jobs.filter(job => job.kind === 'invoice').length,
       unsigned: jobs.filter(rnAwaitsInk).length,
       open: jobs.filter(job => window.rnOutboxSkip?.(job)).length,
+      isSignedOut: rnIsSignedOut(),
     }
   },
   /** Removes a sent job from the outbox, or puts a newer state of it in its place. */

@@ -19,7 +19,7 @@ export function rnAgeWords(ms: number): string {
 }
 
 export function heldRemark(
-  { held, oldest, now, failed, asks, docs, unsigned, open }: OutboxSummary,
+  { held, oldest, now, failed, asks, docs, unsigned, open, isSignedOut }: OutboxSummary,
   isOffline: boolean,
 ): Remark {
   const heldWords = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
@@ -30,9 +30,11 @@ export function heldRemark(
       ? `The date of ${asks === 1 ? 'a call' : `${asks} calls`} may be wrong — open Visits to correct it.`
       : unsigned === held
         ? 'It waits here to be signed.'
-        : open === held && !isOffline
-          ? 'It sends by itself once you leave this call.'
-          : 'It sends by itself when the signal returns.'
+        : isSignedOut
+          ? 'Sign in to send it.'
+          : open === held && !isOffline
+            ? 'It sends by itself once you leave this call.'
+            : 'It sends by itself when the signal returns.'
   return {
     tone: failed ? 'bad' : 'warn',
     text: `${heldWords} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${next}`,

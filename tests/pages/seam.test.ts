@@ -640,6 +640,7 @@ describe('the device database', () => {
       docs: 0,
       unsigned: 0,
       open: 0,
+      isSignedOut: false,
     })
   })
 })

@@ -3,7 +3,7 @@ import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { dist, laterVersion, version } from './built.ts'
 import { frame } from './frame.ts'
 import { aCount, aRound, save, type Round } from './held.ts'
-import { barePage, inPage, pass, passUntil, settles, waitForCopy } from './kit.ts'
+import { barePage, inPage, loginKey, pass, passUntil, settles, waitForCopy } from './kit.ts'
 import { gate, type Way } from './line.ts'
 
 const { site, device, open } = frame()
@@ -301,9 +301,15 @@ describe('the status bar', () => {
     ).send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
     await pass(page, 61)
     await settles(() => bar(page)).toEqual(['bad', 'Offline — some of this screen could not load.'])
+    const login = (await page.evaluate(key => localStorage.getItem(key), loginKey))!
+    await page.evaluate(key => localStorage.removeItem(key), loginKey)
     await inPage(page, ({ data }, [job]) => data.rnOutbox.update(job!), held)
 
+    // With the signal back, the work waits for somebody to sign in.
     await site.line.mend()
+    await pass(page, 61)
+    expect((await bar(page))?.[1]).toMatch(/^1 visit is saved on this device .* Sign in to send it\.$/)
+    await inPage(page, ({ client }, stored) => client.auth.setSession(JSON.parse(stored)), login)
     await passUntil(page, async () => (await bar(page))?.[0] === 'good')
     expect(await bar(page)).toEqual(['good', 'Signal is back — sent 1 held visit.'])
     await pass(page, 7)

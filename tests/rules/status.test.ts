@@ -22,15 +22,15 @@ test.each([
 describe('the status bar', () => {
   test('names held work by what it is', () => {
     const now = Date.now()
-    const oldest = now - 3 * 3_600_000
-    expect(heldRemark({ held: 2, oldest, now, failed: 0, asks: 0, docs: 0, unsigned: 0, open: 2 }, true)).toEqual({
+    const known = { now, oldest: now - 3 * 3_600_000, isSignedOut: false }
+    expect(heldRemark({ ...known, held: 2, failed: 0, asks: 0, docs: 0, unsigned: 0, open: 2 }, true)).toEqual({
       tone: 'warn',
       text: '2 visits are saved on this device and not sent — oldest 3 hours old. It sends by itself when the signal returns.',
     })
-    expect(heldRemark({ held: 1, oldest, now, failed: 0, asks: 1, docs: 0, unsigned: 0, open: 0 }, false).text).toMatch(
+    expect(heldRemark({ ...known, held: 1, failed: 0, asks: 1, docs: 0, unsigned: 0, open: 0 }, false).text).toMatch(
       /^1 visit is saved .* The date of a call may be wrong — open Visits to correct it\.$/,
     )
-    expect(heldRemark({ held: 2, oldest, now, failed: 1, asks: 1, docs: 1, unsigned: 1, open: 2 }, false)).toEqual({
+    expect(heldRemark({ ...known, held: 2, failed: 1, asks: 1, docs: 1, unsigned: 1, open: 2 }, false)).toEqual({
       tone: 'bad',
       text: 'Visits and documents are saved on this device and not sent — oldest 3 hours old. 1 would not send — open Visits to look.',
     })
