@@ -263,6 +263,13 @@ describe('a login for a contact', () => {
     await page.locator('#lgNewPw').fill('route 66')
     await press(page, 'Set new password')
     await settles(() => message(page)).toBe('New password: route 66 Copy — write it down now; it is not shown again.')
+
+    // Pat's successor is typed over the name and the address.
+    await press(page, 'Close')
+    await page.locator('#f_people [data-column=email]').first().fill('bo@example.com')
+    expect(await save(page)).toBe(
+      `Saved. pat.${acme.id}@example.com can still sign in and see this store’s costs. A distributor admin can delete the login, under Home › Users.`,
+    )
   })
 
   test('is made under another address, and the next password is for that login', async () => {

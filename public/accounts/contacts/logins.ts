@@ -32,6 +32,15 @@ const normalEmail = (email: string | null | undefined) => (email ?? '').trim().t
 export const loginWith = (email: string): StoreLogin | undefined =>
   LG_PROFS.find(login => normalEmail(email) && normalEmail(login.email) === normalEmail(email))
 
+/** What to say when a contact with this email address is no longer on the list, but can still sign in. */
+export function loginStays(email: string | null): string | undefined {
+  const login = loginWith(email ?? '')
+  return (
+    login &&
+    `${login.email} can still sign in and see this store’s costs. A distributor admin can delete the login, under Home › Users.`
+  )
+}
+
 /** The button for a contact's login. It also tells whether there is one. */
 export function loginCell({ email }: TypedContact): Markup {
   if (!page.CURRENT) return html``
