@@ -106,6 +106,34 @@ describe('the people of a store', () => {
     await (await lineOf(page, 'Lyle')).locator('[data-act=back]').waitFor()
   })
 
+  test('whose name is typed over are taken for somebody else only if no word of it stays', async () => {
+    await aPerson('Amy Lee', 'advisor', { account_number: '5555444433332222' })
+    await aPerson('Lyle')
+    const page = await open()
+    const amy = await lineOf(page, 'Amy Lee')
+    const name = amy.locator('[data-column=name]')
+    await name.fill('Amy Ray')
+    await (await lineOf(page, 'Lyle')).locator('[data-column=name]').fill('Reed')
+    expect(await save(page)).toBe('Saved.')
+    await name.fill('Bo Fox')
+    expect(await save(page)).toBe(
+      'Saved. Bo Fox now has the account number of Amy Ray. If they are two people, type Amy Ray there again, press Retire, and add Bo Fox.',
+    )
+    // One more save does that, and has nothing to say.
+    await name.fill('Amy Ray')
+    await amy.locator('[data-act=retire]').click()
+    await page.locator('#removeOk').click()
+    await amy.locator('.pill').waitFor()
+    await group(page, 'advisor').locator('[data-act=add]').click()
+    await page.keyboard.type('Bo Fox')
+    expect(await save(page)).toBe('Saved.')
+    expect((await people('name, account_number, retired_at is not null')).sort()).toEqual([
+      'Amy Ray 5555444433332222 true',
+      'Bo Fox  false',
+      'Reed  false',
+    ])
+  })
+
   test('are saved from two tabs, each its own change', async () => {
     await aPerson('Lyle', 'advisor', { phone: '1', email: 'lyle@example.com' })
     const one = await open()

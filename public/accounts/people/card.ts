@@ -20,6 +20,7 @@ import {
   newPerson,
   personOf,
   singular,
+  typedOverWords,
   type Column,
   type Person,
   type SavedPerson,
@@ -204,13 +205,15 @@ export const peopleCard: RecordCard<SavedPerson[], Person[]> = {
       const why = `${firstText(nameless)} needs a name. Type it, or remove the line.`
       return { failed: `The people list failed: ${why}`, after: 'Saved', known: was }
     }
+    const notes = typedOverWords(page.EMPLOYEES.get(id) ?? [], now)
     const why = await saveEmployees(id, now, was)
     if (why !== null) return { failed: `The people list failed: ${why}`, after: 'Saved' }
     // An error while other cards are redrawn doesn't make the save fail.
     await changed('people').catch(() => {})
     const gone = was.filter(({ id }) => !now.some(person => person.id === id))
     const names = gone.flatMap(({ id }) => savedRow(id)?.name ?? []).join(', ')
-    return names ? { note: `Retired instead of removed, because they have payouts: ${names}.` } : {}
+    if (names) notes.unshift(`Retired instead of removed, because they have payouts: ${names}.`)
+    return { note: notes.join(' ') }
   },
 }
 

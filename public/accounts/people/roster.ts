@@ -162,6 +162,23 @@ export const listedAgain = (people: Person[], stored: StoredPerson[]): StoredPer
     row => row.retired_at && row.source === 'spiff-tab' && people.some(one => one.id === row.id && !one.retired_at),
   )
 
+/** Whether two names have a word in common. Somebody who marries keeps the first name, and a typo is mostly in one word only. */
+const haveCommonWord = (one: string, other: string) => {
+  const words = norm(one).split(' ')
+  return norm(other)
+    .split(' ')
+    .some(word => words.includes(word))
+}
+
+/** Whose account number somebody else may have now, in words: the person's name was typed over, and the number has stayed. */
+export const typedOverWords = (stored: Employee[], now: SavedPerson[]): string[] =>
+  stored.flatMap(({ id, name: was, account_number, retired_at }) => {
+    const name = now.find(person => person.id === id && person.account_number === account_number)?.name ?? was
+    return account_number && !retired_at && !haveCommonWord(name, was)
+      ? `${name} now has the account number of ${was}. If they are two people, type ${was} there again, press Retire, and add ${name}.`
+      : []
+  })
+
 const lastFour = (account: string) => `••••${account.slice(-4)}`
 
 /** A person whose payout account an import changes. */
