@@ -3,8 +3,8 @@ import { openDialog, rnEyes } from '../session/index.ts'
 import { $, html, rnSay } from '../theme/index.ts'
 import { client } from './client.ts'
 
-/** What is wrong with a new password typed twice, or null. */
-export function passwordProblem(first: string, second: string): string | null {
+/** What is wrong with a new password that somebody has typed twice for their own login, or null. */
+export function ownPasswordProblem(first: string, second: string): string | null {
   if (first.length < 8) return 'Use at least 8 characters.'
   return first === second ? null : 'The two boxes do not match.'
 }
@@ -29,7 +29,7 @@ function openOwnLogin(): void {
   rnEyes(panel)
   const [firstBox, againBox] = [part('first'), part('again')]
   const change = async () => {
-    const problem = passwordProblem(firstBox.value, againBox.value)
+    const problem = ownPasswordProblem(firstBox.value, againBox.value)
     say(problem ?? '')
     if (problem) return
     const refused = await whileSaving(() => changePassword(firstBox.value))

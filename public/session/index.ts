@@ -109,7 +109,7 @@ export {
 export {
   callAdmin,
   isOtherPassword,
-  passwordProblem,
+  issuedPasswordProblem,
   pwCopyHtml,
   suggestPw,
   wireCopy,

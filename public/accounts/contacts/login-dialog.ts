@@ -4,9 +4,9 @@ import {
   callAdmin,
   closeModal,
   isOtherPassword,
+  issuedPasswordProblem,
   markClean,
   openModal,
-  passwordProblem,
   pwCopyHtml,
   rnRoleLabel,
   suggestPw,
@@ -177,7 +177,7 @@ async function requestLogin(): Promise<void> {
 async function createLogin(): Promise<void> {
   const account = page.CURRENT!
   const password = typedIn('lgPw')
-  const problem = passwordProblem(password)
+  const problem = issuedPasswordProblem(password)
   if (problem) return say(problem)
   const email = readEmail()
   if (!email) return
@@ -216,7 +216,7 @@ async function createLogin(): Promise<void> {
 
 async function setNewPassword(): Promise<void> {
   const password = typedIn('lgNewPw')
-  const problem = passwordProblem(password)
+  const problem = issuedPasswordProblem(password)
   if (problem) return say(problem)
   say('Setting…', 'busy')
   const answer = await withDialogOff('mLogin', () =>

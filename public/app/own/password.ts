@@ -1,12 +1,12 @@
 // The form in which people change their own password.
 import type { Card } from '../card.ts'
-import { boxOf, changePassword, onSubmit, passwordProblem, tell, withButtonOff } from '../../page/index.ts'
+import { boxOf, changePassword, onSubmit, ownPasswordProblem, tell, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 
 async function change(): Promise<void> {
   const password = boxOf('ownPass').value
-  const problem = passwordProblem(password, boxOf('ownAgain').value)
+  const problem = ownPasswordProblem(password, boxOf('ownAgain').value)
   tell('ownMsg', problem ?? '')
   if (problem) return
   const refused = await withButtonOff('ownChange', 'Changing…', () => changePassword(password))

@@ -1,7 +1,7 @@
 // A forgotten password: asking for a reset link, and the new password that such a link is for.
 import type { User } from '@supabase/supabase-js'
 import type { Card } from '../card.ts'
-import { boxOf, client, onSubmit, passwordProblem, tell, typedIn, withButtonOff } from '../../page/index.ts'
+import { boxOf, client, onSubmit, ownPasswordProblem, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { rnLeaveResetLink, rnResetPassword } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
@@ -67,7 +67,7 @@ async function writePassword(password: string): Promise<string | null> {
 
 async function setPassword(): Promise<void> {
   const password = boxOf('rvPass').value
-  const problem = passwordProblem(password, boxOf('rvAgain').value)
+  const problem = ownPasswordProblem(password, boxOf('rvAgain').value)
   tell('rvMsg', problem ?? '')
   if (problem) return
   const refused = await withButtonOff('rvSet', 'Saving…', () => writePassword(password))

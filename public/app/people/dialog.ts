@@ -3,11 +3,11 @@ import { boxOf, client, tell, typedIn, withDialogOff } from '../../page/index.ts
 import {
   closeModal,
   isOtherPassword,
+  issuedPasswordProblem,
   markClean,
   mayDiscard,
   mayHidePassword,
   openModal,
-  passwordProblem,
   pwCopyHtml,
   rnIsAdmin,
   rnRoleLabel,
@@ -150,7 +150,7 @@ async function takeStoreOut(button: HTMLElement): Promise<void> {
 function formProblem(kind: string): string | null {
   if (!typedIn('u_email')) return 'An email is the login.'
   if (!choiceBox('u_role').value) return 'Pick a role.'
-  const problem = passwordProblem(typedIn('u_pw'))
+  const problem = issuedPasswordProblem(typedIn('u_pw'))
   if (problem) return problem
   if (kind === 'territory' && !choiceBox('u_scope').value) return 'Pick a territory.'
   return kind === 'account' ? pickProblem() : null
@@ -230,7 +230,7 @@ const newPasswordHtml = (answer: AdminAnswer, typed: string, advice: string): Ma
 
 async function setPassword({ id }: Person): Promise<void> {
   const password = typedIn('u_newpw')
-  const problem = passwordProblem(password)
+  const problem = issuedPasswordProblem(password)
   if (problem) return tell('u_msg', problem)
   tell('u_msg', 'Setting…', 'busy')
   const answer = await withDialogOff('mUser', () => doReset(id, password))

@@ -3,8 +3,8 @@ import { boxOf, enterPresses, tell, typedIn, withDialogOff } from '../../page/in
 import {
   askPasswordNoted,
   hasUnsavedInput,
+  issuedPasswordProblem,
   markClean,
-  passwordProblem,
   suggestPw,
   wireCopy,
 } from '../../session/index.ts'
@@ -59,7 +59,7 @@ async function createLogin(): Promise<void> {
   if (!page.EDITING) return
   const [name, email, password] = [typedIn('nuName'), typedIn('nuEmail'), typedIn('nuPw')]
   if (!email.includes('@')) return tell('nuMsg', 'A valid email is needed — it is the username.')
-  const problem = passwordProblem(password)
+  const problem = issuedPasswordProblem(password)
   if (problem) return tell('nuMsg', problem)
   tell('nuMsg', 'Creating…', 'busy')
   const { id: territory_id } = page.EDITING
@@ -100,7 +100,7 @@ async function resetLogin(person: Person): Promise<void> {
     act: 'Reset',
     doing: 'Resetting…',
     ready() {
-      const problem = passwordProblem(typedIn('cfPw'))
+      const problem = issuedPasswordProblem(typedIn('cfPw'))
       tell('cfMsg', problem ?? '')
       return problem === null
     },

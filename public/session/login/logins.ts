@@ -46,7 +46,7 @@ export const isOtherPassword = (typed: string, { tempPassword }: AdminAnswer): b
   !!typed && !!tempPassword && typed !== tempPassword
 
 /** What is wrong with a password that was typed for somebody else's login, or null. If it is empty, the edge function makes one. */
-export const passwordProblem = (typed: string): string | null =>
+export const issuedPasswordProblem = (typed: string): string | null =>
   typed && typed.length < 6 ? 'A password must be at least 6 characters.' : null
 
 const passwordCharacters = '23456789abcdefghjkmnpqrstuvwxyz'
