@@ -12,7 +12,7 @@ import { $, html, rnConfirm } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { noteLeft, sayExpensesLeft } from '../people/expenses-left.ts'
-import { askAdmin, doReset } from '../people/logins.ts'
+import { askAdmin, beforeDeleting, doReset } from '../people/logins.ts'
 import { nameOf } from '../people/places.ts'
 import { isMyTerritory } from '../people/reach.ts'
 import { page, whenChanged, type Person } from '../state.ts'
@@ -115,7 +115,7 @@ async function deleteLogin(person: Person): Promise<void> {
   const staysWords = 'Anything they have already recorded stays. This cannot be undone.'
   const answer = await ask({
     title: 'Delete this login?',
-    text: html`<p><b>${nameOf(person)}</b> will no longer be able to sign in. ${staysWords}</p>`,
+    text: html`<p><b>${nameOf(person)}</b> will no longer be able to sign in. ${staysWords}</p><p>${beforeDeleting}</p>`,
     doing: 'Deleting…',
     run: () => askAdmin({ action: 'delete', userId: person.id }),
   })
