@@ -61,7 +61,7 @@ export const distributorAdmin: Guide = {
         html`Tick in <b>What each role may do</b> who may approve, invoice, pull or deliver. It counts for everybody in that role.`,
       ],
       know: [
-        'Lost a tablet? Set a new password for its login. The tablet keeps working for up to an hour; to stop that at once, delete the login and add it again.',
+        'Lost a tablet? Set a new password for its login. The tablet keeps working for up to an hour; to stop that at once, delete the login and add it again. Without signal, it still shows what is stored on it: erase it remotely if you can.',
         'Territories have a tile of their own on Home: there you create one together with its throw-away accounts, rename it, give it price lists and say who runs it. What a sales manager looks after is ticked in that manager’s login.',
         'Does a driver bring what reps order? Under Territories press Manage beside the territory and choose under “Delivery” who takes the order. Then tick “Delivered” on the record of each store that gets it that way. The rep’s summary has “Submit for delivery” from then on.',
         'You see and manage the logins up to your own role.',
