@@ -57,7 +57,7 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orgusers',
       tab: 'Home › Users',
       steps: [
-        html`Open a branch of the tree to find somebody, and press <kbd>Manage</kbd> beside them for a new password, another e-mail or to delete the login. <kbd>+ Add a login</kbd> makes one. Nothing is e-mailed: you hand the password over.`,
+        html`Open a branch of the tree to find somebody, and press <kbd>Manage</kbd> beside them for a new password, another e-mail or to delete the login. <kbd>+ Add a login</kbd> makes one. Nothing is e-mailed: you hand the password over. They change it with a tap on their name at the top.`,
         html`Tick in <b>What each role may do</b> who may approve, invoice, pull or deliver. It counts for everybody in that role.`,
       ],
       know: [

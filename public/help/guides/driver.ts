@@ -29,7 +29,7 @@ export const driver: Guide = {
         'They take nothing at all? Take the boxes back and press Not pulled after all. The territory’s rep or your distributor admin voids the delivery, or it goes out another day.',
         'A stop that the rep has taken over stays on your list until the next working day: its boxes go back to the warehouse.',
         'Signed for the wrong delivery? Don’t complete it: the territory’s rep or your distributor admin clears the signature, on the Invoices page.',
-        'Tap your name at the top to change your password.',
+        'Tap your name at the top to change your password: whoever gave it to you knows it.',
       ],
     },
   ],

@@ -23,6 +23,7 @@ export const rep: Guide = {
         'What you do without signal is kept on the tablet and sent by itself as soon as there is signal again.',
         'Until then it is under “Saved on this device” on the Visits tab.',
         'Today’s calls and the calendar show only with signal: look at your day before you leave.',
+        'Tap your name at the top to change your password: whoever gave it to you knows it.',
       ],
     },
     {

@@ -24,6 +24,7 @@ export const warehouseManager: Guide = {
         'A load marked “discard asked” is one that its rep no longer wants: open it, press “Discard this load” and put back what was pulled.',
         'Once a load is on the van, it is off the building’s stock and folds away under its date. Until then you can still correct what you pulled.',
         'Where your distributor has reps check their loads in, a verified load is on the van when its rep has received it.',
+        'Tap your name at the top to change your password: whoever gave it to you knows it.',
       ],
     },
     {
