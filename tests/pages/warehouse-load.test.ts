@@ -193,7 +193,7 @@ test('one pulls, another verifies, takes it back for ten seconds, and then puts 
   await openLoad(second)
   await second.locator('#sheetVerify').click()
   expect(await words(second, '#rnConfirm')).toBe(
-    'Verify this load? The stock goes onto the rep’s van now. Cancel Verify',
+    'Verify this load? The stock goes onto the rep’s van now. That includes what is still to fetch: K-100 — 2. Cancel Verify',
   )
   await yes(second)
   await says(second, 'Verified — it is on the van.')

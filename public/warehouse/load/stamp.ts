@@ -1,10 +1,10 @@
 // A load is signed twice: by the person who pulled it, and by a second person who has checked it.
 import { client } from '../../page/index.ts'
-import { rnOfferUndo } from '../../session/index.ts'
+import { rnOfferUndo, tidy } from '../../session/index.ts'
 import { $, assign, rnConfirm } from '../../theme/index.ts'
 import { loadQueue } from '../queue/read.ts'
 import { page, type Load } from '../state.ts'
-import { whyBlank } from './lines.ts'
+import { isUnpulledAddition, pulledQty, whyBlank } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { pullRiders } from './riders.ts'
 import { savePulled } from './save.ts'
@@ -80,11 +80,16 @@ async function markPulled(): Promise<void> {
 }
 
 async function verify(): Promise<void> {
-  if (
-    page.POST_ON_VERIFY !== false &&
-    !(await rnConfirm('Verify this load?\n\nThe stock goes onto the rep’s van now.'))
-  )
-    return
+  /** Parts that were added after the ticket was written, and that nobody has marked as pulled. They go onto the van with the others. */
+  const toFetch = page.LINES.filter(line => isUnpulledAddition(line) && pulledQty(line) > 0)
+  const question = [
+    'Verify this load?',
+    'The stock goes onto the rep’s van now.',
+    toFetch.length
+      ? `That includes what is still to fetch: ${toFetch.map(line => `${line.bill_no} — ${tidy(pulledQty(line))}`).join(', ')}.`
+      : '',
+  ]
+  if (page.POST_ON_VERIFY !== false && !(await rnConfirm(question.filter(Boolean).join('\n\n')))) return
   await withButtonsOff(async () => {
     const isOnVan = ({ status }: Load) => status === 'posted'
     const isVerified = await signAndShow('verified_by', load =>
