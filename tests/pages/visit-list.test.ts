@@ -304,9 +304,9 @@ test('where the signal lasts only until all was sent, a count is gone on with an
   expect(counts).toEqual(['', '1'])
 })
 
-test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {
-  await begin()
-  await page.evaluate(
+/** Puts so many copies for other stores onto the device that it has no room for more without losing some of them. */
+const crowd = () =>
+  page.evaluate(
     () =>
       new Promise(done => {
         indexedDB.open('runsheet').onsuccess = ({ target }) => {
@@ -317,6 +317,10 @@ test('a territory that is too large for the device still opens there: the stores
         }
       }),
   )
+
+test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {
+  await begin()
+  await crowd()
   const asked = page.waitForResponse(/rn_planned_calls/)
   await page.clock.runFor(3000)
   await asked
@@ -325,6 +329,18 @@ test('a territory that is too large for the device still opens there: the stores
   expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
   await page.clock.runFor('12:00:00')
   await page.reload()
+  await isReady(2)
+})
+
+test('what was made ready in the evening is read anew in the morning, when new prices may have begun', async () => {
+  await begin()
+  await page.clock.setSystemTime('2026-10-13T20:00-06:00')
+  await page.reload()
+  await isReady(2)
+  await crowd()
+  await page.clock.setSystemTime('2026-10-14T07:00-06:00')
+  await page.reload()
+  await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
   await isReady(2)
 })
 
