@@ -44,8 +44,10 @@ export const page = {
   TERR: null as { id: string; name: string } | null,
   /** Another rep covers the territory: this login can't see its documents. */
   IS_OTHERS: false,
-  /** The documents of the territory, for the list. */
+  /** The documents of the territory, for the list: the newest 1000 at most. */
   ROWS: [] as ListRow[],
+  /** The number that was last looked up because no document of `ROWS` has it, and the older document with this number, if there is one. */
+  OLDER: { number: '', docs: [] as ListRow[] },
   /** Why the list could not be read again; `ROWS` are then those of the last time. */
   UNREAD: '',
   /** The distributor's name and settings, among them the letterhead. */
@@ -74,14 +76,17 @@ export const page = {
   ORIGIN_SPENT: false,
 }
 
+/** Whether there may be documents that are too old for the list. */
+export const isListFull = (): boolean => page.ROWS.length >= 1000
+
 /** Whether the document on screen is of a throw-away account. */
 export const isWriteoff = (): boolean => page.PAPER?.store?.internal_kind === 'writeoff'
 
 /** Shows the list, or one document. */
 export const { show } = views<'list' | 'doc'>()
 
-/** What may change. `list`: the rows of the list. `doc`: another document shows, or the same one has changed. `paper`: only what is printed on it. */
-export const { changed, whenChanged } = changes<'list' | 'doc' | 'paper'>()
+/** What may change. `list`: the rows of the list. `older`: the document in `OLDER`. `doc`: another document shows, or the same one has changed. `paper`: only what is printed on it. */
+export const { changed, whenChanged } = changes<'list' | 'older' | 'doc' | 'paper'>()
 
 /** The week that a document is booked in. */
 export const wkOf = ({ week_ending, doc_date }: Pick<ListRow, 'week_ending' | 'doc_date'>): string =>

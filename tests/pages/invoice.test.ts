@@ -130,6 +130,39 @@ test('a filter with many matches shows the others as the list is scrolled', asyn
   }).toBe(130)
 })
 
+test('a document that is too old for the list is found by its number, and the list sums up no month that it has only in part', async () => {
+  await change(call.invoice, `doc_date = '2025-12-16', week_ending = '2025-12-19'`)
+  await ordered(call.invoice)
+  await site.backend.sql(
+    `insert into rn_invoices (distributor_id, account_id, territory_id, kind, doc_date, week_ending)
+    select $1, $2, $3, 'product', '2026-09-22', '2026-09-25' from generate_series(1, 1000)`,
+    [call.distributor_id, call.store.id, call.territory.id],
+  )
+  await begin()
+  expect(await words(page.locator('#listRows .group'))).toBe('▸ September 2026 · newest 999 documents · 999 unsigned')
+  const search = async (typed: string) => {
+    await page.locator('#q').fill(typed)
+    return words(page.locator('#v-list .card'))
+  }
+  const none = 'Nothing among the newest 1,000 documents matches'
+  expect(await search('birch')).toBe(`${none} “birch”. Older ones are found by their whole number.`)
+  site.line.by(refusing('rn_invoice_summary'))
+  expect(await search('vod-000001')).toBe(`${none} “vod-000001”. Looking among older ones…`)
+  site.line.by()
+  await search('vod-999999')
+  await settles(() => words(page.locator('#listEmpty'))).toBe('Nothing matches “vod-999999”.')
+  await search('vod-000001')
+  const found = page.locator('#listRows .doc')
+  await settles(() => words(found)).toBe('12/16/2025 Main St. Motors Invoice VOD-000001 1 $127.50 ordered')
+
+  await found.click()
+  await more('Void')
+  await answer('Void')
+  await settles(said).toMatch(/^Voided/)
+  await page.goBack()
+  await settles(() => words(found)).toBe('12/16/2025 Main St. Motors Invoice VOD-000001 1 $127.50 void')
+})
+
 test('printing leaves its mark on committed paper only', async () => {
   await ordered(call.slip)
   await begin(`?i=${call.invoice.id}`)

@@ -3,8 +3,9 @@ import { boxOf, wireFolds } from '../../page/index.ts'
 import { contains, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, afterPaint, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { docStatusPill } from '../pills.ts'
-import { page, whenChanged, type ListRow } from '../state.ts'
+import { isListFull, page, whenChanged, type ListRow } from '../state.ts'
 import { foldedRows } from './groups.ts'
+import { readOlder } from './read.ts'
 
 function docRow(doc: ListRow): Markup {
   const isSlip = doc.kind === 'oem'
@@ -24,9 +25,18 @@ function docRow(doc: ListRow): Markup {
     <td class="below">${docStatusPill(doc)}</td></tr>`
 }
 
+/** Whether this is a whole document number, such as NS-004512. */
+const isWholeNumber = (typed: string) => /^\w+-\d{6,}$/.test(typed)
+/** Whether something older than the list may match what is typed. For a whole number, that is known once it was looked up. */
+const mayMatchOlder = (typed: string) => isListFull() && page.OLDER.number !== typed.toUpperCase()
+
 function whyEmpty(typed: string): Markup {
   const { TERR, ROWS, UNREAD, IS_OTHERS } = page
   if (UNREAD) return html`Could not load: ${UNREAD}`
+  if (mayMatchOlder(typed)) {
+    const older = isWholeNumber(typed) ? 'Looking among older ones…' : 'Older ones are found by their whole number.'
+    return html`Nothing among the newest 1,000 documents matches “${typed}”. ${older}`
+  }
   if (ROWS.length) return html`Nothing matches “${typed}”.`
   if (IS_OTHERS) {
     return html`No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.`
@@ -53,7 +63,7 @@ function fillWindow(): void {
 }
 
 function renderList(): void {
-  const { TERR, ROWS, UNREAD } = page
+  const { TERR } = page
   draw(
     $('crumbList'),
     html`<a href="app.html">Home</a> › <a href="app.html?t=${TERR?.id}">Territory ${TERR?.name}</a> › Invoices`,
@@ -61,10 +71,18 @@ function renderList(): void {
   $('listTitle').textContent = `Invoices — territory ${TERR?.name}`
   $('listSub').className = 'sub'
   $('listSub').textContent = 'Invoices, OEM slips and credit memos raised from calls.'
+  renderRows()
+}
+
+function renderRows(): void {
+  const { ROWS, OLDER, UNREAD } = page
   const typed = boxOf('q').value.trim()
   matches = typed
-    ? ROWS.filter(({ account_name, document_no }) => contains(account_name, typed) || contains(document_no, typed))
+    ? [...ROWS, ...OLDER.docs].filter(
+        ({ account_name, document_no }) => contains(account_name, typed) || contains(document_no, typed),
+      )
     : []
+  if (!matches.length && isWholeNumber(typed) && mayMatchOlder(typed)) void readOlder(typed.toUpperCase())
   draw($('listRows'), html`${!typed && foldedRows(ROWS, docRow)}`)
   drawMatches()
   afterPaint(fillWindow)
@@ -82,6 +100,7 @@ function redrawFrom(group: string): void {
 
 export function wireList(): void {
   whenChanged(['list'], renderList)
+  whenChanged(['older'], renderRows)
   boxOf('q').addEventListener('input', renderList)
   wireFolds($('listRows'), page.OPEN, redrawFrom)
   addEventListener('scroll', fillWindow, { passive: true })

@@ -2,7 +2,7 @@
 import { foldHead } from '../../page/index.ts'
 import { RN_DAYS, RN_UNSIGNED, rnMidday, rnPayWeek, toCents, money, usDate } from '../../session/index.ts'
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
-import { page, wkOf, type ListRow } from '../state.ts'
+import { isListFull, page, wkOf, type ListRow } from '../state.ts'
 
 /** A payout week: the day on which it ends, and its documents. */
 type Week = [ending: string, docs: ListRow[]]
@@ -11,8 +11,12 @@ type DrawRow = (doc: ListRow) => Markup
 const caption = (cls: string, words: string): Markup =>
   html`<tr class="${cls}"><th colspan="6" scope="rowgroup">${words}</th></tr>`
 
-/** Says how many documents there are, and what they come to. Void documents and OEM slips are counted, but their amounts are left out. */
+/**
+ * Says how many documents there are, and what they come to. Void documents and OEM slips are counted, but their amounts are left out. If older
+ * documents may be missing on the list, there is no sum.
+ */
 function tally(docs: ListRow[]): string {
+  if (isListFull() && docs.includes(page.ROWS.at(-1)!)) return `newest ${counted(docs.length, 'document')}`
   const billed = docs.filter(({ kind, status }) => kind !== 'oem' && status !== 'void')
   const net = toCents(billed.reduce((sum, { invoice_total }) => sum + Number(invoice_total ?? 0), 0))
   return `${counted(docs.length, 'document')}${net ? ` · ${money(net)}` : ''}`
