@@ -80,6 +80,7 @@ async function readPeriod(): Promise<Found> {
   const WEEKS = chosenWeeks()
   /** The ids of the territory's accounts; null on the page of all territories. */
   const ids = TERR && ACCTS.map(({ id }) => id)
+  const readingSheets = readSheets(client, ME!.distributor_id!)
   await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
   /** The check-in period that the present week lies in; null on the page of all territories. */
@@ -93,7 +94,7 @@ async function readPeriod(): Promise<Found> {
   const [answer, sheet, sheets, spiff, oldCalls] = await Promise.all([
     askSales(...filedWithin({ list: weeks }), TERR?.id ?? null),
     per && readSheet(client, per, TERR.id),
-    readSheets(client, ME!.distributor_id!),
+    readingSheets,
     ids && readPayoutLines(client, { list: [week] }, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])

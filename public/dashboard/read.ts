@@ -28,11 +28,13 @@ export const salesIn = (weeks: Weeks, told: SalesFigures): SalesFigures => ({
 
 /** Reads the check-in sheets of all territories. */
 export const readSheets = (client: Client, distributor: string) =>
-  rnFetchAll(() =>
-    client
-      .from('rn_week_checkins')
-      .select('territory_id, week_ending, submitted_at, ending_mileage')
-      .eq('distributor_id', distributor),
+  rnFetchAll(
+    () =>
+      client
+        .from('rn_week_checkins')
+        .select('territory_id, week_ending, submitted_at, ending_mileage')
+        .eq('distributor_id', distributor),
+    ['territory_id', 'week_ending'],
   )
 
 /** Reads the calls on the old runsheets in these weeks: one territory's, one account's, or all. */

@@ -50,12 +50,15 @@ export async function rnLoadPeriods(
 ): Promise<SubmittedSheet[]> {
   if (!client || !distributorId) return RN_SHEETS ?? []
   const [sheetsAnswer, settingsAnswer, territoriesAnswer] = await Promise.all([
-    rnFetchAll(() =>
-      client
-        .from('rn_week_checkins')
-        .select('territory_id, week_ending, submitted_at, submitted_by, covers_since')
-        .eq('distributor_id', distributorId)
-        .not('covers_since', 'is', null),
+    rnFetchAll(
+      () =>
+        client
+          .from('rn_week_checkins')
+          .select('territory_id, week_ending, submitted_at, submitted_by, covers_since')
+          .eq('distributor_id', distributorId)
+          .not('covers_since', 'is', null),
+      // Not by id: the sheets of some years fill several pages, and pages by id are read one after another.
+      ['territory_id', 'week_ending'],
     ),
     client
       .from('rn_distributor_settings')
