@@ -246,11 +246,15 @@ test('a driver reads that the rep has taken a delivery over, also when the store
   const stop = `${ORDERED} Main St. Motors its boxes go back to the warehouse North the rep brings it`
   await settles(() => round(page)).toEqual([stop])
 
-  // Voided in the evening, a delivery is still listed in the morning. Those of the week before are gone.
-  for (const hours of [15, 7 * 24])
-    await order({ status: 'void', voided_at: new Date(Date.now() - hours * 3_600_000).toISOString() })
+  // A delivery that was voided before a long weekend is still listed after it. Those of the week before are gone.
+  const ago = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
+  for (const hours of [15, 4 * 24, 7 * 24]) await order({ status: 'void', voided_at: ago(hours) })
   await page.reload()
-  await settles(() => round(page)).toEqual([stop, stop])
+  await settles(() => round(page)).toEqual([stop, stop, stop])
+  // Once the driver has been on the road again, the boxes of that delivery are back.
+  await order({ status: 'signed', delivered_by: driver.id, delivered_at: ago(24), week_ending: rnPayWeek() })
+  await page.reload()
+  await settles(async () => (await round(page)).slice(0, -1)).toEqual([stop, stop])
 })
 
 test('a double press pulls a delivery once, however fast the first half was answered', async () => {
