@@ -130,7 +130,7 @@ export const rep: Guide = {
         html`Something wrong? Under <kbd>More ▾</kbd> you can delete a draft, or void a later document: the record stays, and the stock comes back. Was money taken for it? Say whether it was <b>Kept</b>: then the store’s next invoice asks only for the rest.`,
       ],
       know: [
-        'Once it is signed for, its lines stay as they are. Do they want more after that? Order it on the same call and press Generate invoice again: that bills only the rest.',
+        'Once it is signed for, its lines stay as they are. Do they want more after that? If the visit is still under “In progress”, order it there and press Generate invoice again: that bills only the rest. Otherwise start a new visit.',
         'Every invoice says that it is due in 30 days unless otherwise stated, and that an unpaid balance is charged 1.5% a month.',
         'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent. An invoice that already has its number can only be signed with signal. If you lose it, leave the window open and press again once it is back.',
         'An order submitted for delivery can come back to you: Take this delivery myself, under More.',
