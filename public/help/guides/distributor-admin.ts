@@ -90,7 +90,7 @@ export const distributorAdmin: Guide = {
       tab: 'Home › Inventory',
       steps: [
         html`Press <kbd>Open catalog</kbd> for products, kits and price lists, and to add a new one. For new prices press <kbd>Import master price sheet</kbd>, tick “Include pricing”, choose the day from which they count and drop the workbook. Before you press “Apply to database” you see how many prices change, and which cells can’t be read: there the price stays as it is.`,
-        html`Press <kbd>Create the warehouse location</kbd> if there is none yet. <kbd>Open the warehouse ›</kbd> leads to its count, <kbd>Build a stock order</kbd> buys what the coming weeks take, and <kbd>Territory count…</kbd> has reps count their vans until you untick them there.`,
+        html`Press <kbd>Create the warehouse location</kbd> if there is none yet. <kbd>Open the warehouse ›</kbd> leads to its count, <kbd>Build a stock order</kbd> lists what to buy for the coming weeks, and <kbd>Territory count…</kbd> has reps count their vans until you untick them there.`,
       ],
     },
     {
