@@ -114,7 +114,7 @@ export const distributorAdmin: Guide = {
       steps: [
         html`See who has turned in: every territory is listed here with its sales and its sheet. Tap its row for its calls, or its name for the sheet itself.`,
         html`A period closes when its sheet is turned in: by the rep, or by you with <kbd>Turn in and close the period</kbd> at the foot of the sheet. <kbd>Reopen it</kbd> takes that back.`,
-        html`Open Incentives for the payouts of all territories in one list, to paste for the bank. The Dashboard and the Sales Tracker tiles compare territories over years and against quota.`,
+        html`Open Incentives for the payouts of all territories in one list, to paste for the bank. Agree on who does that: reps and sales managers can copy the same payouts, and people would be paid twice. The Dashboard and the Sales Tracker tiles compare territories over years and against quota.`,
       ],
     },
   ],

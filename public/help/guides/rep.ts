@@ -187,7 +187,7 @@ export const rep: Guide = {
       steps: [
         html`The first time, open the dealership on the Accounts tab. Type under “Products / Pricing” › “Pricing” what each service pays an advisor and a technician, and under “Advisors, technicians & parts” who they are, with their account numbers. Save both.`,
         html`Here, open <b>Accounts</b> and tap the dealership. That leads to its Incentives card. Is there no grid yet? “Build the grid” makes its columns from what the services pay. Open “Advisors” or “Technicians” there and type each person’s counts, or drop the dealer’s report, fill the grid from it and say who is who. Nothing is paid until you press “Save counts”.`,
-        html`Back here, press <kbd>Copy for spreadsheet</kbd> under <b>Payouts for processing</b>, and paste it for the bank.`,
+        html`Back here, press <kbd>Copy for spreadsheet</kbd> under <b>Payouts for processing</b>, and paste it for the bank, unless your office does that: if both do, people are paid twice.`,
         html`<b>New people for the bank file</b> lists who is paid for the first time, or can’t be paid yet. What is in gold is still missing: type it on the account, under “Advisors, technicians & parts”.`,
         html`<b>Rings claim</b> prints the slip for the cash tokens that you handed out.`,
       ],

@@ -40,7 +40,7 @@ export const salesManager: Guide = {
       steps: [
         html`The <b>Sales Tracker</b> shows sales, calls and the year against quota. Choose the weeks under “Period”, and tap a territory to open its own.`,
         html`Check-in shows who has turned in the period, and with what.`,
-        html`Incentives has the payouts of your territories in one list, to paste for the bank.`,
+        html`Incentives has the payouts of your territories in one list, to paste for the bank, unless the reps or the office do that.`,
         html`The <kbd>Dashboard</kbd> goes back three years: by territory, dealer and product, and by groups of dealers that you put together.`,
       ],
     },
