@@ -20,8 +20,8 @@ export const rep: Guide = {
         html`Watch for the bar at the top of the screen: it says when you are offline, and what waits to be sent.`,
       ],
       know: [
-        'What you do without signal is kept on the tablet and sent by itself as soon as there is signal again.',
-        'Until then it is under “Saved on this device” on the Visits tab.',
+        'Without signal, visits and their paper are kept on the tablet. They are sent when there is signal again, Fieldhand is open and you have left that store’s sheet. Everything else can only be saved with signal.',
+        'Until then they are under “Saved on this device” on the Visits tab.',
         'Today’s calls and the calendar show only with signal: look at your day before you leave.',
         'Tap your name at the top to change your password: whoever gave it to you knows it.',
       ],
@@ -132,7 +132,7 @@ export const rep: Guide = {
       know: [
         'Once it is signed for, its lines stay as they are. Do they want more after that? If the visit is still under “In progress”, order it there and press Generate invoice again: that bills only the rest. Otherwise start a new visit.',
         'Every invoice says that it is due in 30 days unless otherwise stated, and that an unpaid balance is charged 1.5% a month.',
-        'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent. An invoice that already has its number can only be signed with signal. If you lose it, leave the window open and press again once it is back.',
+        'Without signal you sign on the Visits tab, where the paper opens by itself. Have each document signed: press Save signature, then Submit. It gets its number when it is sent. An invoice that already has its number can only be signed with signal. If you lose it, leave the window open and press again once it is back.',
         'An order submitted for delivery can come back to you: Take this delivery myself, under More.',
       ],
     },
@@ -260,7 +260,7 @@ export const rep: Guide = {
       page: 'app.html',
       tab: 'Any page',
       steps: [
-        html`Look at the top of the screen first. If the bar says that you are offline, figures may be older, and what you save is kept on the tablet.`,
+        html`Look at the top of the screen first. If the bar says that you are offline, figures may be older, and only visits and their paper can be saved.`,
         html`A call that has not gone through is on the Visits tab under “Saved on this device”. Press “Send” there. If the tablet’s clock was wrong, you are asked for the day; if you may not send it any more, it says who can. Discard it only if you have made the same call twice: it can’t be brought back.`,
         html`Still wrong? Press <kbd>Sign out</kbd> and sign in again. Do that with signal, and after everything was sent.`,
       ],
