@@ -14,7 +14,7 @@ export const driver: Guide = {
       page: 'warehouse.html',
       tab: 'Warehouse › Deliveries',
       steps: [
-        html`Open <b>Deliveries</b>, tap a store and check the boxes against its lines. If the warehouse has not done so, press <kbd>Mark pulled</kbd>.`,
+        html`Open <b>Deliveries</b>, tap a store and check the boxes against its lines. If the warehouse has not done so, press <kbd>Mark pulled</kbd>. A store that gets OEM parts, too, is on the list twice: have both signed, and complete both.`,
         html`At the counter, type the number into <b>Customer PO</b> if they hand you one.`,
         html`Press <kbd>Take signature</kbd>, enter the name at the counter and let them sign. If they signed the printed copy in ink, press <kbd>Signed on paper</kbd> instead.`,
         html`Press <kbd>Save signature</kbd>, then <kbd>Complete delivery</kbd>. Only that marks it delivered.`,
@@ -22,7 +22,7 @@ export const driver: Guide = {
       ],
       know: [
         'Signing and completing need signal. Without it the signature stays in its box: press Save signature again when the signal is back.',
-        'A PO that comes after Complete delivery is typed in by the rep or the office, on the Invoices page.',
+        'A PO that comes after Complete delivery is typed in on the Invoices page, by the office or a rep who may.',
         'You see prices only where your distributor lets drivers see them.',
         'Once it is signed for, the quantities stay as they are. Is something missing? Press Short pick before the signature. Where you see no prices, call the warehouse instead, and open the delivery again before the store signs: a signature for the old quantities is refused.',
         'They don’t take everything? Press Short pick before the signature, enter what they keep, and say that the rest comes back to the warehouse.',
