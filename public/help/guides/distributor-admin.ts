@@ -47,7 +47,9 @@ export const distributorAdmin: Guide = {
         html`When the warehouse has an approved special order in hand, press <kbd>Mark filled</kbd> under <b>Decided</b>. The rep then sees it as arrived. A part that is free on the warehouse’s shelf is marked as soon as you approve it, and one that comes with a stock order when that is received. It goes out on the van’s next load.`,
         html`Approved by mistake? Press <kbd>Take back</kbd>. A new account or a store’s login stays: retire the one under Accounts, delete the other under Users.`,
       ],
-      know: ['To enter a special order on a rep’s behalf, open that territory’s Inventory and raise it there.'],
+      know: [
+        'To enter a special order on a rep’s behalf, open that territory’s Inventory and choose the rep under “For”. What you ask for yourself, somebody else has to approve.',
+      ],
     },
     {
       id: 'people',
