@@ -170,12 +170,12 @@ export const rep: Guide = {
         html`<b>Equipment</b> lists the machines on loan. Leaving one there? Press <kbd>Generate agreement</kbd> and type what it is. Taking one home? Press <kbd>Return equipment</kbd>, tick it and say how it came back. Either way the paper opens: <kbd>Capture signature</kbd>, then <kbd>Print</kbd>.`,
         html`<b>Visit history</b> shows every call. Tap one to see what was counted and ordered.`,
         html`At an independent shop, <kbd>ROA…</kbd> takes a payment on account.`,
-        html`A new store? On the list press <kbd>+ New account</kbd>, type it in and press <kbd>Send for approval</kbd>, or import its runsheet. It joins your list once your distributor has approved it; then give it its products.`,
+        html`A new store? On the list press <kbd>+ New account</kbd>, type it in and press <kbd>Send for approval</kbd>, or import its runsheet. Once your distributor has approved it, it is on your list: give it its products, or import the runsheet again, which brings them. A runsheet with an account number needs no approval.`,
       ],
       know: [
-        'A Save button shows as soon as you have changed something. It keeps all of it, on every card.',
+        'A Save button shows as soon as you have changed something. It keeps all of it, on every card. Only incentive counts have a Save button of their own.',
         'Some changes, such as terms, may wait for your distributor. The card says so.',
-        'A store that has closed is retired, not deleted: it leaves the route and keeps its history.',
+        'Your distributor retires a store that has closed: it leaves the route and keeps its history.',
       ],
     },
     {
