@@ -249,7 +249,7 @@ export const rep: Guide = {
         html`For one store, open its account and press “Sales Tracker” there.`,
       ],
       know: [
-        'A week in which you type nothing counts what Fieldhand invoiced.',
+        'A week in which you type nothing counts what Fieldhand invoiced. If a tracking workbook was brought in, that begins after its last week.',
         'Only documents that were signed and handed over count.',
         'If you may set quotas, you can also bring in an earlier tracking workbook.',
       ],

@@ -4,7 +4,7 @@ import type { Guide } from '../guide.ts'
 export const store: Guide = {
   name: 'Account manager (the store)',
   intro:
-    'Your page shows what your store earns with the KX program, and it is where you keep your own prices. This guide follows it from top to bottom. If you look after several stores, it opens on all of them: choose one under “Store” at the top for its own page.',
+    'Your page shows what your store earns with the KX program, and it is where you keep your own prices. This guide follows it from top to bottom. If you look after several stores, it opens on all of them: choose one under “Store” at the top for its own page. You type figures only for your own store.',
   sections: [
     {
       id: 'program',
