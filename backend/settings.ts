@@ -1,7 +1,7 @@
 // An installation's settings, from environment variables. Whatever is wrong with one ends the start with a plain sentence.
+import { spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import { BlockList, createServer, isIP } from 'node:net'
-import { userInfo } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import { readEmail } from './auth/users.ts'
 import type { Founder } from './founder.ts'
@@ -41,8 +41,11 @@ function folderIn(name: string, otherwise: string): string {
     accessSync(folder, constants.R_OK | constants.W_OK | constants.X_OK)
   } catch (error) {
     const { message, code } = error as NodeJS.ErrnoException
-    // After a first start as root, the books are in this folder. Nobody else has a use for it, so it can be given to the user as a whole.
-    if (code === 'EACCES' && !env[name] && existsSync(folder)) stopForOwner(folder, [folder])
+    if (code === 'EACCES' && existsSync(folder)) {
+      checkOwner([folder])
+      // After a first start as root, the books are in this folder. Nobody else has a use for it, so it can be given to the user as a whole.
+      if (!env[name]) stopForOwner(folder, [folder])
+    }
     stopWith(`The data folder ${folder} can't be used (${message.split(',')[0]}). Name another one in ${name}.`)
   }
   checkFiles(folder)
@@ -70,14 +73,8 @@ function closedIn(path: string, isWhole = basename(path) === 'db'): string | nul
   }
 }
 
-/** This user's name; the number if there is no name for it, as in some containers. */
-function userName(): string {
-  try {
-    return userInfo().username
-  } catch {
-    return String(process.getuid!())
-  }
-}
+/** The name of the user with the number `id`; the number if there is no name for it, as in some containers. */
+const userName = (id: number) => spawnSync('id', ['-nu', `${id}`], { encoding: 'utf8' }).stdout?.trim() || `${id}`
 
 /**
  * Ends the start if this user may not use all files of Fieldhand in the data folder. After a start as root, for instance, some of them belong to root,
@@ -89,12 +86,32 @@ function checkFiles(data: string): void {
   const names = ['lock', 'keys.json', 'demonstration-password', 'mail', ...(env.DATABASE_URL ? [] : ['db'])]
   const own = names.map(name => join(data, name))
   const closed = own.filter(path => closedIn(path))
-  if (closed.length) stopForOwner(closedIn(closed[0]!)!, closed)
+  if (!closed.length) return
+  checkOwner(closed)
+  stopForOwner(closedIn(closed[0]!)!, closed)
+}
+
+/**
+ * Ends the start if one of these closed paths belongs to another user. That user's server may be running on it, so nobody is told to take it away.
+ * What belongs to root was left behind by a start as root.
+ */
+function checkOwner(paths: string[]): void {
+  const user = process.getuid!()
+  for (const path of paths) {
+    // A link may lead into a closed folder. Then nobody can tell whose the file is.
+    const owner = existsSync(path) ? statSync(path).uid : user
+    if (owner && owner !== user)
+      stopWith(
+        `Fieldhand was started as ${userName(user)}, but ${path} belongs to ${userName(owner)}. ` +
+          `Start it as ${userName(owner)}, or name another folder in DATA_DIR. ` +
+          `If these files were copied from another machine, give them to ${userName(user)}.`,
+      )
+  }
 }
 
 /** Ends the start because this user may not use `file`, with a command that gives the user everything in `paths`. */
 function stopForOwner(file: string, paths: string[]): never {
-  const user = userName()
+  const user = userName(process.getuid!())
   const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
   const all = paths.map(quoted).join(' ')
   return stopWith(

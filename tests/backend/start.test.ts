@@ -128,7 +128,7 @@ test('each wrong setting ends the start with one sentence that names it', async 
   expect(ends).toEqual(cases.map(([, sentence]) => ({ code: 1, said: `${sentence}\n` })))
 })
 
-test.each(['data', 'database'])('a user who may not use the %s is told a command that mends it', which => {
+test.each(['data', 'database'])('a user who may not use the %s is told what mends it, or whose it is', which => {
   const home = mkdtempSync(join(folder, "eva's "))
   const dir = join(home, 'data')
   const file = join(dir, 'db/PG_VERSION')
@@ -143,16 +143,20 @@ test.each(['data', 'database'])('a user who may not use the %s is told a command
   chmodSync(folder, 0o711)
   for (const part of ['backend', 'package.json']) cpSync(join(root, part), join(home, part), { recursive: true })
   // Root may read everything, so the settings are read as another user.
-  const reader = `
+  const reader = (user: string) => `
     import { readSettings } from "${pathToFileURL(join(home, 'backend/settings.ts')).href}"
     if (process.getuid() === 0) process.setuid(${nobody})
+    const user = ${user}
+    process.getuid = () => user
     try { console.log(readSettings().data) } catch (error) { console.log(error.message) }`
-  const read = () =>
-    execFileSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', reader], {
+  const read = (user = 'process.getuid()') =>
+    execFileSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', reader(user)], {
       cwd: root,
       env: { ...process.env, DATA_DIR: which === 'data' ? '' : dir, DATABASE_URL: '' },
       encoding: 'utf8',
     })
+  // If somebody else starts Fieldhand, the user whose files these are may have it running, and would lose them by that command.
+  expect(read('4242')).toContain(`started as 4242, but ${which === 'data' ? dir : join(dir, 'db')} belongs to `)
   const [sentence, command] = read().split('\n')
   expect(sentence).toContain(`may not use ${which === 'data' ? dir : file}.`)
   execSync(command!.replaceAll('sudo ', ''))
