@@ -217,7 +217,7 @@ async function makeDatabase(dataDir: string): Promise<void> {
 export const stopForDamaged = (folder: string, why: string) =>
   stopWith(
     `The database in ${folder} can't be opened: ${why}. ` +
-      'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.',
+      'Make room if its disk is full. Else move the folder aside and put a copy in its place, or name another one in DATA_DIR.',
   )
 
 /** Where `npm run move` leaves the old data folder, and the file in there that names the server. */
