@@ -24,16 +24,22 @@ export async function ensureRoles(pool: pg.Pool): Promise<void> {
   }).catch(stopRefused)
 }
 
-/** Ends the start if the roles have lost their rights: a dump loses them when it is restored before the roles exist, or by another user. */
+/**
+ * Ends the start if the roles have lost their rights: a dump loses them when it is restored before the roles exist, or by another user. They also seem
+ * to be lost if DATABASE_URL names another user than before.
+ */
 export async function checkRights(pool: pg.Pool): Promise<void> {
   const {
     rows: [found],
   } = await pool.query(`
     select has_table_privilege('authenticated', 'public.distributors', 'select')
-       and exists (select from pg_default_acl where defaclrole = current_user::regrole) as whole`)
+       and exists (select from pg_default_acl where defaclrole = current_user::regrole) as whole,
+      (select tableowner from pg_tables where schemaname = 'public' and tablename = 'distributors' and tableowner <> current_user) as owner`)
   if (!found.whole)
     stopWith(
-      'This database was put back without the rights of those who send requests. Put the dump back once more, into an empty ' +
-        'database: after backend/roles.sql, and as a user of the same name as before.',
+      found.owner
+        ? `This database belongs to ${found.owner}. Name that user in DATABASE_URL.`
+        : 'This database was put back without the rights of those who send requests. Put the dump back once more, into an empty ' +
+            'database: after backend/roles.sql, and as a user of the same name as before.',
     )
 }
