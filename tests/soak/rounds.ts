@@ -20,7 +20,8 @@ interface Rounds {
 }
 
 export const plays = (rule: string, { first, count, atOnce = 1, play }: Rounds): void =>
-  test(
+  // `npm run soak` plays for the whole time, so the plays of one file begin together, too.
+  (minutes ? test.concurrent : test)(
     rule,
     async () => {
       const end = Date.now() + minutes * 60_000
@@ -43,7 +44,7 @@ export const plays = (rule: string, { first, count, atOnce = 1, play }: Rounds):
             if (minutes) console.error(`${seed}: ${rule}?`, error)
             throw error
           }
-          // A play without any waiting would keep the test runner from stopping this.
+          // Gives the test runner a turn. Otherwise it could not stop a play that never waits.
           await new Promise(setImmediate)
         }
       }

@@ -12,7 +12,7 @@ if (!postgres && !process.env.DATABASE_URL)
   console.log('There is no Postgres server here and none could be installed, so acts that should meet will queue.')
 const { status } = spawnSync(
   join(root, 'node_modules/.bin/vitest'),
-  // All test files run at once, because each plays for the whole time.
+  // All test files run at once, however many there are, because each plays for the whole time.
   [
     'run',
     '--project',
@@ -24,7 +24,7 @@ const { status } = spawnSync(
     '--bail',
     '1',
     '--maxWorkers',
-    '12',
+    '99',
     '/soak',
   ],
   {
