@@ -37,7 +37,10 @@ export const notOne = (found: string) => ({
 /** Marks the database's error for a request that wants a single row, but matches several. By that error, the database undoes the request. */
 export const manyRows = 'PGRST116: '
 
-/** The HTTP statuses for the database's errors, by the error's code or its first two characters. All other errors are bad requests (400). */
+/**
+ * The HTTP statuses for the database's errors, by the error's code or its first two characters. All others are bad requests (400), except those that
+ * `refusal` answers itself.
+ */
 const statuses: Record<string, number> = {
   23503: 409,
   23505: 409,

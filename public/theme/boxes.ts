@@ -11,8 +11,8 @@ export function selectText(box: HTMLInputElement): void {
   box.select()
   if (!box.matches(':active')) return
   const { value } = box
-  // When the mouse button is released, the browser would put the caret into the text, and undo the selection. But if the press was on an arrow that
-  // counts, it goes on counting until then.
+  // When the mouse button is released, the browser would put the caret into the text, and undo the selection. But if the press was on an arrow of a
+  // number box, the value has changed. Then the browser has to see the release, or it would go on counting.
   document.addEventListener(
     'mouseup',
     event => {

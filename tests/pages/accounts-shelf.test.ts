@@ -278,7 +278,7 @@ test('a changed incentive waits for approval, is corrected, and is withdrawn', a
   await box(page, 'labor_time').fill('0.7')
   expect(await save(page)).toBe('Saved.')
   await box(page, 'advisor_incentive').fill('5')
-  // An iPad drops the page. After that, the request is read late.
+  // An iPad drops the page. When the page is back, the incentive that waits for approval is read late.
   const requests = gate()
   late('rn_spiff_changes', requests)
   await comesBack(page)

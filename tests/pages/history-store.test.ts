@@ -293,7 +293,7 @@ test('whoever looks after the store reads what it reads, and changes nothing', a
 
 test('no figure is cut off, however many periods there are and wherever they are scrolled to', async () => {
   const page = await open('history.html', { who: manager, ...today })
-  /** The headings that show, and what shows of the report only in part: the rest sticks out under the product, the total or the edge. */
+  /** The headings that show whole, and the figures and headings that are partly hidden: by a column that stays in place, or by the table's edge. */
   const shown = () =>
     page.locator('.periods').evaluate((table: HTMLTableElement) => {
       const [product, total] = [table.rows[0]!.cells[0]!, table.rows[0]!.cells[table.rows[0]!.cells.length - 1]!]

@@ -287,7 +287,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'accounts.html', '#accountList tbody a', '#toTracker'],
 ]
 
-/** What the check finds, as lines of a rule and the elements that break it. */
+/** What the accessibility check finds: a line for each broken rule, with the elements that break it. */
 async function faults(page: Page, preset: string): Promise<string[]> {
   // Applies the look to the page, and to any preview of a look on it.
   await page.evaluate(

@@ -121,7 +121,7 @@ test('what was sold is compared over the months that both years have reported', 
     [10, 12],
     [12, 12],
   ])
-  // The months of purchases are a limit, too: a month that has only begun isn't told in full.
+  // `FULL_TO` is a limit, too. March has only begun, so its purchases aren't complete.
   page.FULL_TO = { 2026: 2 }
   load([], [told('Elm', 2026, 3), told('Elm', 2025, 12)])
   expect(activeMonths(2026, 'revenue')).toBe(2)

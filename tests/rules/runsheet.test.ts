@@ -318,7 +318,7 @@ describe('past calls', () => {
         [null, null, null, null, null, null, '5'],
         [null, 'next week', null, 'soon', 12, 26, 4],
         [],
-        // Nothing was filled on this call, so the row below is missing.
+        // Nothing was put onto the shelf on this call, so its second row is missing.
         [null, null, null, 1, 16, 26, 4],
       ]),
     ).toMatchObject({

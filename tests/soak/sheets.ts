@@ -51,7 +51,7 @@ const spent = `
     where id = c.id and claim_week is null or territory_id = c.territory_id and claim_week = c.week_ending) as claimed
   from rn_week_checkins c where distributor_id = $1 and submitted_at is not null`
 
-/** All sales that have to stand on sheets. A turned-in sheet goes on counting a sale while its signature is missing. */
+/** All sales that have to stand on sheets. If a signature is cleared after its sheet was turned in, that sheet still counts the sale (`off_week`). */
 const sold = `
   select coalesce(sum(amount), 0)::float as amount from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
   where i.distributor_id = $1 and status <> 'void' and delivered_at is not null and (signed_on_paper or off_week is not null)`

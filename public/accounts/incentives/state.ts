@@ -165,7 +165,10 @@ const emptyReading = () => ({
   SERVICE_LABEL: new Map<string, string>(),
   /** The last week in which somebody was paid, by the person's id. */
   LAST_PAID: new Map<string, string>(),
-  /** The documents that have billed the store for incentives, newest first. Sums leave out those that were paid out by hand (`outside`). */
+  /**
+   * The documents that have billed the store for incentives, newest first. Sums leave out those whose incentives were paid out before Fieldhand was in
+   * use (`outside`).
+   */
   POT_DOCS: [] as PotDocument[],
   /** What was paid from `spiff` and `oem` money, without cash; what is entered and not yet paid (`owed`); and the last day of the week paid last. */
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },

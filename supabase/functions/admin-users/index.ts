@@ -54,7 +54,10 @@ const refused = new Map<string | undefined, Refusal>([
   ['user_not_found', 'not_yours'],
 ])
 
-/** Where reps see every territory, a manager who doesn't could make none that he may hand over. */
+/**
+ * The roles that the caller may give to a login. If reps see every territory and a sales manager doesn't, he can't make reps: with their passwords, he
+ * would see stores that he may not see.
+ */
 async function grantable({ client, login, roles }: Caller): Promise<Outcome> {
   if (login?.role !== 'sales_manager') return { roles }
   const seeing = await ask<{ role: string }[]>(
