@@ -35,13 +35,22 @@ export const machinesOn = (kind: PaperKind, paper: MachinePaper): Machine[] =>
 export const undoneReturns = (paper: MachinePaper): Machine[] =>
   'undone' in paper ? (paper.undone as unknown as Machine[]) : []
 
+/** What the sheet shows of a machine, and people sign for. The sheet is drawn from this alone, so nothing else of the machine can be printed. */
+export function seenOf(
+  { id, part_no, description, serial_no, placed_on, cost, ...found }: Machine,
+  kind: PaperKind,
+): Partial<Machine> {
+  const { returned_condition, fittings_complete, fittings_missing, removed_note } = found
+  return kind === 'agreement'
+    ? { id, part_no, description, serial_no, placed_on, cost }
+    : { id, part_no, description, serial_no, returned_condition, fittings_complete, fittings_missing, removed_note }
+}
+
 /** A machine as a line of the printed sheet. */
-const lineOf = (machine: Machine) => ({
-  ...machine,
-  amount: machine.cost,
-  condition: machine.returned_condition,
-  note: machine.removed_note,
-})
+function lineOf(machine: Machine, kind: PaperKind) {
+  const seen = seenOf(machine, kind)
+  return { ...seen, amount: seen.cost, condition: seen.returned_condition, note: seen.removed_note }
+}
 
 /** Shows an agreement or receipt as it is now, with a message below. */
 export async function showPaper(kind: PaperKind, paper: MachinePaper, words = ''): Promise<void> {
@@ -49,7 +58,7 @@ export async function showPaper(kind: PaperKind, paper: MachinePaper, words = ''
   // Without the distributor's name, the sheet isn't shown, because somebody might sign it.
   if (error) return eqSay(`Could not read the letterhead: ${error}`)
   const date = 'return_date' in paper ? paper.return_date : paper.agreement_date
-  const lines = [...machinesOn(kind, paper), ...undoneReturns(paper)].map(lineOf)
+  const lines = [...machinesOn(kind, paper), ...undoneReturns(paper)].map(machine => lineOf(machine, kind))
   rnPaperStyle()
   draw($('paperHost'), rnPaperHtml({ ...paper, kind, doc_date: date }, lines, distributor))
   tell('paperMsg', words, 'ok')

@@ -12,6 +12,7 @@ import {
   onScreen,
   papersOf,
   replacePaper,
+  seenOf,
   showPaper,
   tableOf,
   type MachinePaper,
@@ -22,7 +23,7 @@ import {
 interface Signing {
   kind: PaperKind
   paper: MachinePaper
-  /** The machines as they were on the screen, with only the figures that the person signs for. */
+  /** The machines as they were on the screen (`seenOf`). If the database has other figures by now, it refuses the signature. */
   seenMachines: Partial<Machine>[]
   /** When Save was first pressed. If the answer was lost and Save is pressed again, the database recognizes the signature by this time. */
   at?: string
@@ -35,17 +36,6 @@ let box: SignBox
 
 const paperNames = { agreement: 'Agreement', return: 'Receipt' }
 const say = (words: string, tone?: 'busy') => tell('agrSignMsg', words, tone)
-
-/** What the person sees of a machine and signs for. If the database has other figures by now, it refuses the signature. */
-function seenOf(
-  { id, part_no, description, serial_no, placed_on, cost, ...found }: Machine,
-  kind: PaperKind,
-): Partial<Machine> {
-  const { returned_condition, fittings_complete, fittings_missing, removed_note } = found
-  return kind === 'agreement'
-    ? { id, part_no, description, serial_no, placed_on, cost }
-    : { id, part_no, description, serial_no, returned_condition, fittings_complete, fittings_missing, removed_note }
-}
 
 /** Opens the window for signatures, for receipts as well as for agreements. */
 function openAgreementSign(): void {
