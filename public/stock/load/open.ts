@@ -1,6 +1,6 @@
 // Opens a saved load ticket.
 import type { Row } from '../../data/index.ts'
-import { client, tell } from '../../page/index.ts'
+import { client, linesNoted, tell } from '../../page/index.ts'
 import { counted, rnLoading } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { caseOf, keyOf, loadProducts } from '../parts.ts'
@@ -43,9 +43,6 @@ export function lineOf(
   })
 }
 
-/** How many lines a ticket was saved with, as its column `notes` says. */
-export const linesNoted = (note: string | null): number => Number(/^(\d+) lines? requested/.exec(note ?? '')?.[1] ?? 0)
-
 const noLinesWords = (noted: number, isPulled: boolean) =>
   `This ticket was saved as ${counted(noted, 'line')} and holds NONE — the lines were never written ` +
   '(the save that made it must have reported "Could not save the lines"). ' +
@@ -80,7 +77,7 @@ async function read(id: string): Promise<true | void> {
     )
   }
   const { doc_date, notes, pulled_at } = doc.data
-  // With how many lines the ticket was saved, as its column `notes` says, and whether it has none now.
+  // With how many lines the ticket was saved, and whether it has none now.
   const [noted, isEmpty] = [linesNoted(notes), !lines.data.length]
   page.LROWS = lines.data.map(line => lineOf(line, !!pulled_at))
   page.LOAD = {

@@ -1,11 +1,11 @@
 // The van's load tickets that are not received yet: as a list, and as a notice in the heading of the stock on hand.
 import type { Row } from '../../data/index.ts'
-import { client, newest, refusal } from '../../page/index.ts'
+import { client, linesNoted, newest, refusal } from '../../page/index.ts'
 import { $, counted, draw, html, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { readAtStart } from '../come-in.ts'
 import { addNotice, drawHeading } from '../hand/list.ts'
 import { page, whenChanged } from '../state.ts'
-import { linesNoted, openLoad } from './open.ts'
+import { openLoad } from './open.ts'
 
 /** A load ticket in the list. `notes` says with how many lines it was saved, `rn_stock_doc_lines` how many it has. */
 type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_at' | 'discard_requested_at'> & {

@@ -1,5 +1,5 @@
 // Draws the sheet on which the warehouse notes what it has pulled for a load.
-import { drawRows } from '../../page/index.ts'
+import { drawRows, linesNoted } from '../../page/index.ts'
 import { rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, type Load } from '../state.ts'
@@ -20,8 +20,7 @@ export function whoAsksDiscard({ id, status }: Load): string | null {
 
 function stateOf({ status, verified_at, pulled_at, notes }: Load): Markup {
   if (status === 'posted') return html`Posted — this load is on the van.`
-  // How many lines the ticket was saved with, as its column `notes` says.
-  const noted = Number(/^(\d+) lines? requested/.exec(notes ?? '')?.[1] ?? 0)
+  const noted = linesNoted(notes)
   if (!page.LINES.length && noted > 0) {
     return html`<span class="gold">${
       `This ticket was saved as ${counted(noted, 'line')} and holds NONE — its lines were never written. There is nothing to pull; ` +
