@@ -73,6 +73,7 @@ export { rnEyes } from './login/eyes.ts'
 export {
   fractionOf,
   money,
+  noSignal,
   percentOf,
   sum,
   tidy,
@@ -123,7 +124,7 @@ export { closeModal, openModal } from './dialogs/modal.ts'
 export { contains, norm, ownName } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Reason, type Territory } from './nav/nav.ts'
 export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './dialogs/notice.ts'
-export { openDialog } from './dialogs/overlay.ts'
+export { openDialog, timeLimit } from './dialogs/overlay.ts'
 export { priceTable, readPrices, slipValue, type Price, type Prices, type SlipValue } from './documents/oem.ts'
 export { filedWithin, inWeeks, isFiledBy, weekOf, type Weeks } from './dates/filed.ts'
 export { readPayoutLines, type SheetPayout } from './documents/payouts.ts'
@@ -176,7 +177,6 @@ export {
   rnRepsTerritory,
   rnRoleLabel,
 } from './login/roles.ts'
-export { rnShortPick, type ShortPick } from './documents/short-pick.ts'
 export { rnSignerChips } from './documents/signer-chips.ts'
 export {
   RN_REQ_WORDS,

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import { rnAddDays, rnMidday, rnPayWeek } from '../../public/session/dates/dates.ts'
 import { usDate } from '../../public/session/figures.ts'
 import type { Login } from '../backend/kit.ts'
@@ -562,4 +562,167 @@ test('nobody pulls or signs for figures that have changed since', async () => {
   expect(await said(page)).toBe('This order changed under you — reloading.')
   await sign(page)
   await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
+})
+
+describe('a short pick', () => {
+  let doc: Row
+  let lines: Row[]
+  /** A delivery of two parts that the rep has counted at the store. */
+  beforeEach(async () => {
+    doc = await order({ pulled_by: null, pulled_at: null })
+    await sql('delete from rn_invoice_lines where invoice_id = $1', doc.id)
+    lines = []
+    for (const [sort, [part_no, qty]] of [
+      ['115', 6],
+      ['2040', 12],
+    ].entries()) {
+      const counted = await aRow(site.backend, 'rn_visit_lines', {
+        visit_id: call.id,
+        distributor_id,
+        part_no,
+        ordered: qty,
+      })
+      const line = { invoice_id: doc.id, distributor_id, part_no, qty, sort, visit_line_id: counted.id }
+      lines.push(await aRow(site.backend, 'rn_invoice_lines', line))
+    }
+  })
+
+  async function openDelivery(who = driver): Promise<Page> {
+    const page = await enter(who)
+    await openOrder(page, doc)
+    return page
+  }
+  const start = (page: Page) => page.locator('#dropShort').click()
+  const press = (page: Page, name: string) => page.locator(`#rnShort [name=${name}]`).click()
+  const pick = async (page: Page, going: string[], why?: string) => {
+    for (const [i, qty] of going.entries()) await page.locator('#rnShort .mini').nth(i).fill(qty)
+    if (why !== undefined) await page.fill('#rnShortWhy', why)
+    await press(page, 'record')
+  }
+  /** Waits for a message in the dialog. */
+  const refuses = (page: Page, text: string) => page.locator('#rnShort .acts > .msg', { hasText: text }).waitFor()
+  /** Waits for a message on the page, below the dialog. */
+  const tells = (page: Page, text: string) => settles(() => said(page)).toBe(text)
+  const stored = () =>
+    sql(
+      `select l.part_no, l.qty::float, l.qty_asked::float asked, l.short_note note, v.delivered::float
+    from rn_invoice_lines l join rn_visit_lines v on v.id = l.visit_line_id where l.invoice_id = $1 order by l.sort`,
+      doc.id,
+    )
+
+  test('only goes down, and keeps what was asked', async () => {
+    await sql('update rn_invoice_lines set qty = 12.5 where id = $1', lines[1]!.id)
+    const page = await openDelivery()
+    await start(page)
+    await pick(page, ['7'])
+    await refuses(
+      page,
+      '115: the order asked for 6 — a short pick only goes down. To send more, change the order on the visit.',
+    )
+    await pick(page, ['6', ''])
+    await refuses(page, 'Nothing changed.')
+    await pick(page, ['6', '12.5'])
+    await refuses(page, 'Nothing changed.')
+    await pick(page, ['5.4'], 'one kit short')
+    await tells(page, 'Short pick recorded: 115 6 → 5.')
+    await start(page)
+    await pick(page, ['4', '0'])
+    await tells(page, 'Short pick recorded: 115 6 → 4, 2040 12.5 → 0.')
+    await start(page)
+    await pick(page, [], 'two kits short')
+    await tells(page, 'Note saved.')
+    expect(await stored()).toEqual([
+      { part_no: '115', qty: 4, asked: 6, note: 'two kits short', delivered: 4 },
+      { part_no: '2040', qty: 0, asked: 12.5, note: 'two kits short', delivered: 0 },
+    ])
+  })
+
+  /** Saves arrive, but their answers are lost, as when the signal goes at that moment. */
+  const loseAnswers = () => site.line.by(losing('rn_invoice_lines'))
+  const noSignal = 'No signal. Try again when you are back in signal.'
+
+  test('goes on where an answer was lost, and leaves out what is emptied', async () => {
+    const page = await openDelivery()
+    await start(page)
+    loseAnswers()
+    await pick(page, ['5', ''], 'one kit short')
+    await refuses(page, `115: ${noSignal}`)
+    site.line.by()
+    await press(page, 'record')
+    await tells(page, 'Short pick recorded: 115 6 → 5.')
+    await start(page)
+    await pick(page, ['', '10'], 'two kits short')
+    await tells(page, 'Short pick recorded: 2040 12 → 10.')
+    expect(await stored()).toEqual([
+      { part_no: '115', qty: 5, asked: 6, note: 'one kit short', delivered: 5 },
+      { part_no: '2040', qty: 10, asked: 12, note: 'two kits short', delivered: 10 },
+    ])
+  })
+
+  test('that somebody leaves after a lost answer is told as it is on file', async () => {
+    const page = await openDelivery()
+    for (const [going, isThere, text] of [
+      ['5', true, 'Short pick recorded: 115 6 → 5.'],
+      [
+        '4',
+        false,
+        `${noSignal} The short pick may not be recorded in full: check the document before anybody signs it.`,
+      ],
+    ] as const) {
+      await start(page)
+      loseAnswers()
+      await pick(page, [going])
+      await refuses(page, `115: ${noSignal}`)
+      site.line.by(isThere ? undefined : async () => undefined)
+      await press(page, 'cancel')
+      await tells(page, text)
+      site.line.by()
+    }
+    expect(await stored()).toMatchObject([
+      { qty: 4, delivered: 4 },
+      { qty: 12, delivered: null },
+    ])
+  })
+
+  test('leaves what somebody else has recorded meanwhile, or goes over it after a word', async () => {
+    const [first, second] = [await openDelivery(), await openDelivery(await person('Ann', 'distributor_admin'))]
+    for (const [theirs, typed, why, becomes] of [
+      ['5', '4', 'bent', { qty: 4, note: 'bent' }],
+      ['3', '6', '', { qty: 3, note: 'one kit short' }],
+    ] as const) {
+      for (const page of [first, second]) await start(page)
+      await second.locator('#rnShort').waitFor()
+      await pick(first, [theirs], 'one kit short')
+      await tells(first, `Short pick recorded: 115 6 → ${theirs}.`)
+      await pick(second, ['4'], 'bent')
+      await refuses(
+        second,
+        `115: This has changed since you opened it: Going is ${theirs} now, the reason is one kit short now. Record it again to put yours in its place.`,
+      )
+      await pick(second, [typed], why)
+      await tells(second, `Short pick recorded: 115 6 → ${becomes.qty}.`)
+      expect(await stored()).toMatchObject([{ ...becomes, asked: 6, delivered: becomes.qty }, { qty: 12 }])
+      await sql('update rn_invoice_lines set qty = 6, short_note = null where id = $1', lines[0]!.id)
+    }
+  })
+
+  test('tells honestly what half of it came to', async () => {
+    const page = await openDelivery()
+    await start(page)
+    site.line.by(async (call, pass) =>
+      call.path.includes('rn_rows_save') && call.body.includes(lines[1]!.id as string) ? undefined : pass(),
+    )
+    await pick(page, ['5', '10'])
+    await refuses(page, `2040: ${noSignal} (1 line already recorded)`)
+    site.line.by()
+    await press(page, 'cancel')
+    await tells(page, 'Short pick recorded: 115 6 → 5.')
+    await sql(`update rn_invoices set status = 'void', voided_at = now() where id = $1`, doc.id)
+    await start(page)
+    await pick(page, ['1'])
+    await refuses(page, '115: ')
+    await press(page, 'cancel')
+    await page.locator('#rnShort').waitFor({ state: 'hidden' })
+    expect([await said(page), (await stored())[0]!.qty]).toEqual(['Short pick recorded: 115 6 → 5.', 5])
+  })
 })

@@ -1,10 +1,10 @@
 // The warehouse's part of a delivery: marking it as pulled, and noting what was short before anybody signs for it.
 import { client } from '../../page/index.ts'
-import { rnShortPick } from '../../session/index.ts'
 import { pulledColumns } from '../pulled.ts'
 import { page } from '../state.ts'
 import { nameOf } from './draw.ts'
 import { CHANGED_WORDS, noteSaved, readAfterAct, removeLater, say, sayFailed, withDropLocked } from './open.ts'
+import { rnShortPick } from './short-pick.ts'
 
 /** Marks a delivery as pulled. If it is marked already, takes that back. */
 export async function pullDelivery(): Promise<void> {

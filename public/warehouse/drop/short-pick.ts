@@ -8,13 +8,11 @@ import {
   type Row,
   type SayValue,
 } from '../../data/index.ts'
+import { noSignal, openDialog, rnKeypad, timeLimit } from '../../session/index.ts'
 import { assign, counted, html } from '../../theme/index.ts'
-import { noSignal } from '../figures.ts'
-import { rnKeypad } from '../keypad/keypad.ts'
-import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 
 /** What somebody has changed in the dialog for a short delivery. */
-export interface ShortPick {
+interface ShortPick {
   /** How many lines changed their quantity. */
   n: number
   /** The changed lines in words, each with what was ordered and what goes out now: "A12 5 → 3". */
