@@ -269,7 +269,7 @@ export async function cancelSheet(): Promise<void> {
     (countedLines || ordered || sheetChanged()) &&
     !(await rnConfirm(
       `${typed}. Leave without saving? Nothing has been written yet, and what ${typistOf(draftOf(account_id))} typed here is thrown away.`,
-      { danger: true },
+      { ok: 'Leave without saving', cancel: 'Keep working', danger: true },
     ))
   )
     return
