@@ -242,7 +242,7 @@ test('without signal, too, what is typed in one tab on a call that another one h
   await other.goto(page.url().replace(/&a=.*/, ''))
   await other.locator('#openList [data-cancel]').click()
   await other.getByRole('button', { name: 'Discard the visit' }).click()
-  await settles(() => wordsOn(other, '#pickMsg')).toBe('Discarded the visit of 2026-10-13.')
+  await settles(() => wordsOn(other, '#pickMsg')).toBe('Main St. Motors: Discarded the visit of 2026-10-13.')
   await site.line.cut()
   await box('B2').fill('2')
   await page.clock.runFor(1000)
@@ -306,7 +306,7 @@ test('a call that is thrown away while its save runs does not come back', async 
   await page.locator('#cancelVisit').click()
   writes.open()
   await answer('Discard the visit')
-  await settles(() => words('#pickMsg')).toBe('Discarded the visit of 2026-10-13.')
+  await settles(() => words('#pickMsg')).toBe('Main St. Motors: Discarded the visit of 2026-10-13.')
   expect(await stored()).toEqual([])
 })
 
@@ -355,7 +355,7 @@ test('nor does one that is thrown away from the list', async () => {
   expect(await page.locator('#mAsk.on').count()).toBe(0)
   passes.open()
   await answer('Discard the visit')
-  await settles(() => words('#pickMsg')).toBe('Discarded the visit of 2026-10-13.')
+  await settles(() => words('#pickMsg')).toBe('Main St. Motors: Discarded the visit of 2026-10-13.')
   await landed.opened
   expect(await stored()).toEqual([])
 })
@@ -727,7 +727,9 @@ test('a call whose paper is all void says what it still orders before it is mark
   await aDocument(site.backend, main, { visit_id, status: 'void' })
   await page.reload()
   await page.locator('#openList [data-cancel]').click()
-  await settles(() => words('#askBody')).toMatch(/^1 document on file, all voided — and nothing bills A1 × 4\./)
+  await settles(() => words('#askBody')).toMatch(
+    /^Main St\. Motors · 1 document on file, all voided — and nothing bills A1 × 4\./,
+  )
 })
 
 test('what was typed on a new call beside a saved one is found again', async () => {

@@ -526,7 +526,7 @@ test('counts that were thrown away stay so, though a price list answers late', a
   await page.locator('#mAsk.on').getByRole('button', { name: 'Leave without saving' }).click()
   await page.locator('#openList [data-cancel]').click()
   await page.locator('#mAsk.on').getByRole('button', { name: 'Discard the visit' }).click()
-  await settles(() => words('#pickMsg')).toMatch(/^Discarded/)
+  await settles(() => words('#pickMsg')).toMatch(/: Discarded/)
   prices.land()
   await quiet(page)
   await page.clock.runFor(1000)

@@ -55,12 +55,15 @@ async function readAgain({ fromSheet, isThere }: Place): Promise<void> {
   renderSheet()
 }
 
+/** The name of the call's store. */
+const storeOf = ({ account_id }: Cancelled): string => accountWith(account_id)?.name ?? ''
+
 /** Answers a function that tells the rep what went wrong with the call, wherever the rep is by then. */
 const messageFor =
-  ({ account_id }: Cancelled, { fromSheet, isThere }: Place) =>
+  (visit: Cancelled, { fromSheet, isThere }: Place) =>
   (words: string) => {
     if (isThere()) tell(fromSheet ? 'sheetMsg' : 'pickMsg', words)
-    else tellAway(accountWith(account_id)?.name ?? '', words)
+    else tellAway(storeOf(visit), words)
   }
 
 /** Whether the call is on this device only: no save of it was ever answered, also not in another tab. */
@@ -111,7 +114,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   await leaveCall(visit, place)
   tell(
     'pickMsg',
-    `Discarded the visit of ${visit_date}.${gone.length ? ` ${gone.join(', ')}.` : ''}${
+    `${storeOf(visit)}: Discarded the visit of ${visit_date}.${gone.length ? ` ${gone.join(', ')}.` : ''}${
       wasHeld ? ' The count held on this device went with it.' : ''
     }`,
     'ok',
@@ -175,11 +178,13 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
   const { docs, removable, final, requested, lines, savedAt } = paper
   const { updated_at: shownSavedAt } = visit
   const isNewer = shownSavedAt && savedAt && Date.parse(savedAt) !== Date.parse(shownSavedAt)
+  // On the Visits list, the rep may have pressed Cancel in another store's row.
+  const store = !fromSheet && html`<b>${storeOf(visit)}</b> · `
   const remarks = html`${requestWords(requested)}${isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`}`
   if (final.length) {
     return askChoice(
       'This call has paper on it',
-      html`<b>${docNames(final)}</b> ${isOrAre(final)} signed for or delivered — the goods changed hands, so this
+      html`${store}<b>${docNames(final)}</b> ${isOrAre(final)} signed for or delivered — the goods changed hands, so this
       visit cannot be discarded. ${removable.length > 0 && html`<b>${docNames(removable)}</b> ${isOrAre(removable)} still open. `}${whyInProgress(paper)}`,
       [openChoice('go')],
     )
@@ -187,7 +192,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
   if (removable.length) {
     return askChoice(
       'This call has paper on it',
-      html`Nobody has signed for it: <b>${docNames(removable)}</b>. Discarding this visit
+      html`${store}Nobody has signed for it: <b>${docNames(removable)}</b>. Discarding this visit
       ${removable.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${removable.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
       submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>${remarks}`,
       [
@@ -204,7 +209,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
       .join(', ')
     return askChoice(
       owed ? 'This call still has an order' : 'Nothing is outstanding on this call',
-      html`${counted(docs.length, 'document')} on file, all voided — ${owed ? html`and nothing bills <b>${owed}</b>` : 'nothing is waiting'}. The paper stays on
+      html`${store}${counted(docs.length, 'document')} on file, all voided — ${owed ? html`and nothing bills <b>${owed}</b>` : 'nothing is waiting'}. The paper stays on
       file either way; marking the visit complete just takes it out of In progress.`,
       [
         ...(owed && fromSheet ? [stayChoice] : []),
@@ -214,7 +219,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
   }
   return askChoice(
     fromSheet ? 'Leave this visit?' : 'Discard this visit?',
-    html`Started ${mdOf(visit.visit_date)}${savedAt && `, last saved ${clockOf(savedAt)}`}. Nothing
+    html`${store}Started ${mdOf(visit.visit_date)}${savedAt && `, last saved ${clockOf(savedAt)}`}. Nothing
     has been invoiced off it. ${fromSheet && 'Leaving keeps it in In progress so you can come back to it. '}<b>Discarding deletes the visit and everything
     counted on it</b>, and cannot be undone.${remarks}`,
     [...(fromSheet ? [stayChoice] : []), { answer: 'discard', words: 'Discard the visit', cls: 'danger' }],
@@ -228,7 +233,7 @@ export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Pr
   const place = { fromSheet, isThere: asking() }
   await lastSaveOf(visit.account_id)
   const paper = await visitPaper(visit.id)
-  // The question doesn't name the store: a rep who has gone elsewhere would take it for one about another call.
+  // On the sheet, the question doesn't name the store: a rep who has gone elsewhere would take it for one about another call.
   if (!place.isThere()) return
   if (paper.error && !isOnlyHere(visit.id)) {
     return tell(fromSheet ? 'sheetMsg' : 'pickMsg', `Could not read the documents of this visit: ${paper.error}`)

@@ -27,7 +27,7 @@ export async function cancel(play: Play, tab: Tab): Promise<void> {
     play.log.push(`  “${sheet}${list}”`)
     // The play may not know the call: all that stands on it may have come from another tab.
     const cancelled = visit ?? play.deleted
-    if (!list.startsWith('Discarded')) return perhapsDiscarded(play, cancelled, store)
+    if (!list.includes('Discarded the visit')) return perhapsDiscarded(play, cancelled, store)
     if (cancelled) await discarded(play, cancelled, store)
   }
   await page.locator('#v-pick.on').waitFor()
@@ -72,7 +72,7 @@ export async function cancelOnList(play: Play, tab: Tab): Promise<void> {
   if (!choice.startsWith('Discard')) return
   const { list } = await done(page, 'pickMsg')
   play.log.push(`  “${list}” ${play.deleted}`)
-  if (list.startsWith('Discarded')) await discarded(play, visit, store)
+  if (list.includes('Discarded the visit')) await discarded(play, visit, store)
   else perhapsDiscarded(play, visit, store)
 }
 
