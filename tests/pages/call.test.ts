@@ -1,5 +1,5 @@
 // What becomes of a call while its requests are under way: people go elsewhere, come back, throw it away. The day is Tuesday 2026-10-13.
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aRow, type Row } from '../backend/make.ts'
@@ -761,14 +761,19 @@ test('a new call takes the place of what was typed on an open one only when some
   await page.locator('#crumbSheet .toPick').click()
   await answer('Leave without saving')
   const anew = page.locator('#pickRows [data-new]')
-  await anew.click()
-  await settles(() => words('#rnConfirm')).toMatch(
-    /^Start new at Main St\. Motors\? What you typed there on 10\/13 was never saved, and will be lost\./,
-  )
-  await page.locator('#rnConfNo').click()
+  const staysAfter = async (button: Locator) => {
+    await button.click()
+    await settles(() => words('#rnConfirm')).toMatch(
+      /^Start new at Main St\. Motors\? What you typed there on 10\/13 was never saved, and will be lost\./,
+    )
+    await page.locator('#rnConfNo').click()
+  }
+  await staysAfter(anew)
   await page.locator('#v-pick.on').waitFor()
   await openStore()
   await settles(said).toMatch(/^Restored 1 line/)
+  await staysAfter(page.locator('#sheetMsg a', { hasText: 'Start clean instead' }))
+  expect(await box('B2').inputValue()).toBe('2')
   await back()
   await anew.click()
   await page.locator('#rnConfYes').click()

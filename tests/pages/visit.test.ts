@@ -558,6 +558,7 @@ test('whoever leaves without saving finds what they typed, though another tab ha
   await first.clock.runFor(1000)
   page = await open(`visit.html?a=${store.id}`, first.context())
   await page.locator('#sheetMsg a', { hasText: 'Start clean instead' }).click()
+  await page.locator('#rnConfYes').click()
   await settles(said).toBe('')
   page = first
   await page.locator('#crumbSheet .toPick').click()
@@ -1188,16 +1189,19 @@ test('Start clean on a count that is only on this device first asks, because the
   await page.locator('#v-pick.on').waitFor()
   await openStore()
   await settles(said).toMatch(/^Restored 1 line/)
-  const startClean = page.locator('#sheetMsg a', { hasText: 'Start clean instead' })
+  const startClean = async () => {
+    await page.locator('#sheetMsg a', { hasText: 'Start clean instead' }).click()
+    await page.locator('#rnConfYes').click()
+  }
   const question = page.locator('#mAsk', { hasText: "a new visit takes the place of today's" })
-  await startClean.click()
+  await startClean()
   await question.getByText('Go back').click()
   await settles(() => box('500', 'count').isEditable()).toBe(true)
   expect([await box('500', 'count').inputValue(), await said()]).toEqual([
     '2',
     expect.stringMatching(/^Restored 1 line/),
   ])
-  await startClean.click()
+  await startClean()
   await question.getByText('Open the most').click()
   await settles(() => box('500', 'count').inputValue()).toBe('')
   await box('109', 'count').fill('3')

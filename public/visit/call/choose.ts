@@ -125,11 +125,11 @@ const typedOn = ({ head }: VisitJob): string => shortDate(rnToday(head.updated_a
  * Asks before a store's draft is lost. A device keeps one for each store: a new call deletes it, and typing on another call replaces it. `act`: what
  * the rep is about to do, for instance "Start new".
  */
-function mayLoseDraft(draft: Draft, act: string, { name }: Account, when = ''): Promise<boolean> {
+export function mayLoseDraft(draft: Draft, act: string, { name }: Account, when = ''): Promise<boolean> {
   rnBarFinish()
   return rnConfirm(
-    `${act} at ${name}?\n\nWhat ${typistOf(draft)} typed there on ${typedOn(draft)} was never saved, and will be lost${when}. To keep it, open that visit and save it first.`,
-    { ok: act, cancel: 'Back', danger: true },
+    `${act} at ${name}?\n\nWhat ${typistOf(draft)} typed there on ${typedOn(draft)} was never saved, and will be lost${when}. To keep it, save that visit first.`,
+    { ok: act, cancel: 'Go back', danger: true },
   )
 }
 

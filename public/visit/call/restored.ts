@@ -2,10 +2,11 @@
 import { askChoice, tell } from '../../page/index.ts'
 import { rnBookedWeek, rnToday, usDay } from '../../session/index.ts'
 import { $, counted, element, html } from '../../theme/index.ts'
-import { draftSave, markRestored, type Restored } from '../draft.ts'
+import { draftOf, draftSave, markRestored, type Restored } from '../draft.ts'
 import { mdOf, shortDate, timeOf } from '../figures.ts'
 import { callsOf } from '../held/jobs.ts'
 import { page, type Account } from '../state.ts'
+import { mayLoseDraft } from './choose.ts'
 
 /** Says that the store's open call isn't on this device, because there is no signal. Else the rep would take the blank sheet for a lost count. */
 export function sayCallMissing({ id }: Account): void {
@@ -18,13 +19,20 @@ export function sayCallMissing({ id }: Account): void {
     )
 }
 
+/** Runs for “Start clean instead”, which deletes the unsaved work on the sheet. The rep is asked as before “Start new”. */
+async function startClean(openWithout: () => void): Promise<void> {
+  const account = page.ACCOUNT!
+  const draft = draftOf(account.id)
+  if (!draft || (await mayLoseDraft(draft, 'Start new', account))) openWithout()
+}
+
 /** Says above the sheet that unsaved work is back on it. `openWithout` opens the call without that work. */
 export function sayRestored(draft: Restored, openWithout: () => void): void {
   markRestored(draft)
   const clean = element(html`<a href="#">Start clean instead</a>`)
   clean.addEventListener('click', event => {
     event.preventDefault()
-    openWithout()
+    void startClean(openWithout)
   })
   const day = shortDate(rnToday(draft.at))
   tell(
@@ -41,7 +49,7 @@ async function askWhichCall({ n, at, by, date }: Restored, day: string, openWith
   const answer = await askChoice(
     `Counts from ${day} were never saved`,
     html`<b>${counted(n, 'line')}</b> typed on this device ${by !== 'you' && `by ${by} `}on ${day} at ${timeOf(at)} were
-    never saved, so they are back on this sheet, dated ${usDay(date)}. Nothing is on the server. Which is this?`,
+    never saved, so they are back on this sheet, dated ${usDay(date)}. Nothing is on the server. Which is this? Starting clean deletes them.`,
     [
       { answer: 'clean', words: 'Today’s call — start clean', cls: 'go', isCostly: true },
       { answer: 'keep', words: 'Today’s call — keep these counts' },
