@@ -444,6 +444,17 @@ test('what the van lacks is invoiced all the same or lost, and beyond the allowa
   ).toEqual([{ ordered: 4, lost_qty: 2, lost_unit_value: 22.5 }])
 })
 
+test('a rep who goes back at a short van reads that the special order is requested all the same', async () => {
+  await onVan({ A: 4 })
+  await onSheet({ A: 6, S: 12 })
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#shortCancel').click()
+  await settles(() => words('#sumMsg')).toBe(
+    'Not raised — no document was made. Special order — left off the invoice and sent to the distributor as a request: 12 × S requested.',
+  )
+})
+
 test('a call that sells the last .3 of a part, and loses the rest, is complete once that is signed', async () => {
   const { backend } = site
   await onVan({ A: 0.3 })

@@ -193,6 +193,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const raised = answer && withoutOthers(answer, orderedLines(), forDelivery)
   // Without a document to open the rep stays on the summary, which shows the requests for special orders.
   if (requests.length && !raised?.paper) await loadRequests()
+  if (stopped?.said && raised) throw refuse(stopped.said + requestNote(asked, raised))
   if (stopped || !raised) throw stopped ?? alreadyTold()
   if (isAllLost) return allLostOutcome(lost)
   // Special orders that nobody can hand over in full yet.

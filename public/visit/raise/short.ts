@@ -63,7 +63,7 @@ export async function resolveShort(
   const shorts = shortLines(lines).filter(line => !isSettled(line))
   if (!shorts.length) return { lost: [], accepted: [] }
   const choices = await askShort(shorts)
-  if (!choices) throw refuse('Not raised — nothing was written.')
+  if (!choices) throw refuse('Not raised — no document was made.')
   const [lost, accepted] = [
     shorts.filter(({ part_no }) => choices.get(part_no) === 'lost'),
     shorts.filter(({ part_no }) => choices.get(part_no) === 'invoice'),
