@@ -1669,6 +1669,7 @@ test('a signature that landed unheard and was cleared on the tablet comes off th
   await line.cut()
   await settles(() => words('#heldDocMsg')).toMatch(/^Still no signal/)
   await page.locator('#heldDocs [data-act=clear]').click()
+  expect(await words('#rnConfirm')).toContain('The payment of $45.00 goes, too')
   await page.locator('#rnConfYes').click()
   await settles(() => words('#heldDocs')).toContain('not signed')
   await toList()

@@ -179,7 +179,9 @@ const isGone = async () => !(await rnOutbox.get(HELD_JOB!.id))
 
 /** Takes the signature and the payment off a document. `i`: the document's place in the view. */
 async function clear(i: number): Promise<void> {
-  if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
+  const paid = heldDoc(i)!.payment?.amount
+  const paidWords = paid ? `\n\nThe payment of ${usd(paid)} goes, too: enter it again when the store signs.` : ''
+  if (!(await rnConfirm(`Clear the signature? Signing again is a fresh act.${paidWords}`))) return
   if (await isGone()) return tell('heldDocMsg', whyGone())
   const { ink, payment, cleared = [] } = heldDoc(i)!
   // If an answer was lost, the server may have the signature and the payment already. It finds them by these ids.
