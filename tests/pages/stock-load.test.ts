@@ -172,6 +172,12 @@ test('a load is asked for, pulled short, and received line by line', async () =>
   ])
   await page.locator('#loadCancel').click()
   await settles(() => words('#loadsWait li')).toBe('Written 2026-10-13 · 4 lines on it Discard Open')
+  await site.backend.sql(`update rn_stock_doc_lines set qty_received = 10 where part_no = 'A'`)
+  await page.locator('#loadsWait [data-act=discard]').click()
+  await settles(() => words('#rnConfirm')).toBe(
+    'Discard the load ticket of 2026-10-13? Its 4 lines are deleted. The warehouse has begun to pull it. Cancel Discard',
+  )
+  await page.locator('#rnConfNo').click()
 
   await verify(await pull({ A: 10 }))
   await page.reload()

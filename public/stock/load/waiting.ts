@@ -103,8 +103,13 @@ const loadOpenLoads = newest(
 )
 
 async function discard(id: string): Promise<void> {
-  const ridingDeliveries = await client.from('rn_invoices').select('document_no').eq('rides_on', id)
-  if (ridingDeliveries.error) return rnSay('Not discarded', ridingDeliveries.error.message)
+  const { doc_date } = LOADS_WAITING.find(ticket => ticket.id === id)!
+  const [ridingDeliveries, lines] = await Promise.all([
+    client.from('rn_invoices').select('document_no').eq('rides_on', id),
+    client.from('rn_stock_doc_lines').select('qty_received').eq('stock_doc_id', id),
+  ])
+  if (ridingDeliveries.error || lines.error)
+    return rnSay('Not discarded', (ridingDeliveries.error ?? lines.error)!.message)
   const n = ridingDeliveries.data.length
   // A warning about deliveries that were to go out with this load.
   const rides = n
@@ -112,7 +117,10 @@ async function discard(id: string): Promise<void> {
         .map(({ document_no }) => document_no)
         .join(', ')}) and would go back to the driver's queue.`
     : ''
-  if (!(await rnConfirm(`Discard this load ticket? Nothing has moved, so nothing is lost.${rides}`))) return
+  const size = lines.data.length
+  const goes = `Its ${counted(size, 'line')} ${size === 1 ? 'is' : 'are'} deleted.`
+  const begun = lines.data.some(line => line.qty_received !== null) ? ' The warehouse has begun to pull it.' : ''
+  if (!(await rnConfirm(`Discard the load ticket of ${doc_date}?\n\n${goes}${begun}${rides}`))) return
   // oxlint-disable-next-line fieldhand/one-way -- discards a load after a question
   const deleted = await client.from('rn_stock_docs').delete().eq('id', id).eq('status', 'draft').select('id')
   if (refusal(deleted))
