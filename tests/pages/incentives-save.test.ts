@@ -139,7 +139,10 @@ test('what was typed and never saved waits on the device, and is saved in its ow
   await settles(() => words(page, '#spiffWeekNote')).toMatch(
     /^Restored 1 count typed here on 10\/9 at 9:\d\d AM and never saved/,
   )
+  await cell(page, 'Bo Ray', 'five').fill('1')
   await page.getByRole('button', { name: 'Throw them away' }).click()
+  await settles(() => words(page, '#rnConfirm')).toContain('2 counts were never saved')
+  await press(page, 'rnConfYes')
   await settles(() => cell(page, 'Amy Lee', 'service').inputValue()).toBe('2')
 
   await cell(page, 'Amy Lee', 'service').fill('5')
@@ -536,7 +539,9 @@ test('a parts share that was typed and not saved is back once the grid is rebuil
   const share = page.locator(`[data-key="${pat.id}|part:oem"]`)
   await share.fill('12.5')
   await settles(() => said(page)).toBe('this entry $12.50 · cash $0.00 · card $12.50')
+  await cell(page, 'Amy Lee', 'service').fill('3')
   await press(page, 'spRebuild')
+  await settles(() => words(page, '#rnConfirm')).toContain('1 count you typed and did not save will be lost.')
   await press(page, 'rnConfYes')
   await press(page, 'spBuildGo')
   await settles(() => share.inputValue()).toBe('12.5')
@@ -637,6 +642,7 @@ test('unsaved counts of a past week say which week they opened, also once they a
   const still = 'This is still the week ending 10/9/2026, where you were counting. The present one ends on 10/16/2026.'
   await settles(notes).toMatch(new RegExp(`^${still} Restored 1 count typed here`))
   await page.getByRole('button', { name: 'Throw them away' }).click()
+  await press(page, 'rnConfYes')
   await settles(notes).toBe(still)
   // Nobody has to be told of a week that they have chosen.
   for (const week of ['2026-10-16', '2026-10-09']) {

@@ -5,7 +5,7 @@ import { $, rnConfirm, rnSay } from '../../theme/index.ts'
 import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
-import { discard, noteNewValues, noteUnsaved } from './draft.ts'
+import { discard, noteNewValues, noteUnsaved, unsavedKeys } from './draft.ts'
 import { foldSection, PAY_METHODS, searchSection } from './face.ts'
 import { load } from './load.ts'
 import { paintAfterTyping } from './paint.ts'
@@ -90,8 +90,12 @@ async function payAnew(): Promise<void> {
   await saveCounts()
 }
 
+/** Runs for “Throw them away”. What was typed since the counts came back goes with them, so the person is asked. */
 async function discardAndReload(): Promise<void> {
   const account = accountWith(spiff.FOR)
+  const n = unsavedKeys().length
+  const what = n > 1 ? `${n} counts were` : 'It was'
+  if (!(await rnConfirm(`Discard what was typed here?\n\n${what} never saved, so this cannot be undone.`))) return
   discard()
   if (account) await load(account)
 }

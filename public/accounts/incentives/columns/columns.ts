@@ -96,9 +96,13 @@ export async function addColumn(group: CountedGroup): Promise<string | null> {
   return column.id
 }
 
+/** How many counts are typed into these columns and not saved. */
+const unsavedIn = (columns: Column[]): number =>
+  unsavedKeys().filter(key => columns.some(({ id }) => key.endsWith(`|${id}`)) && valueAt(key) > 0).length
+
 export function askToDeleteColumn(column: Column): void {
-  const { id, rate, payout_type: payoutType } = column
-  const unsavedCount = unsavedKeys().filter(key => key.endsWith(`|${id}`) && valueAt(key) > 0).length
+  const { rate, payout_type: payoutType } = column
+  const unsavedCount = unsavedIn([column])
   const name = headingOf(column) || money(rate)
   const rateWords = payoutType === 'Spiff' ? money(rate) : `${money(rate)} ${payoutType}`
   const have = unsavedCount === 1 ? 'has' : 'have'
@@ -139,11 +143,13 @@ export async function rebuildGrid(): Promise<void> {
   if (!account) return
   const columns = spiff.COLUMNS
   const typedCount = columns.filter(hasTypedHeading).length
+  const unsavedCount = unsavedIn(columns)
   const columnsWords = columns.length === 1 ? 'Its 1 column is' : `Its ${columns.length} columns are`
   const question = [
     'Rebuild this grid from the price list?',
     `${columnsWords} replaced and you choose the shape again.${typedCount ? `\n${counted(typedCount, 'heading')} you typed will be lost.` : ''}`,
     'Payouts already saved are NOT affected — a saved line carries its own rate.',
+    unsavedCount ? `${counted(unsavedCount, 'count')} you typed and did not save will be lost.` : '',
   ]
   if (!(await rnConfirm(question.join('\n\n'), { ok: 'Yes', isCostly: true }))) return
   const why = await deleteColumns(columns)
