@@ -1,7 +1,7 @@
 // Approves or declines what reps have requested, takes approvals back, and notes that special orders have arrived. Each updates the request's row.
 import { refusal, tell } from '../../page/index.ts'
 import { RN_REQ_WORDS } from '../../session/index.ts'
-import { rnConfirm } from '../../theme/index.ts'
+import { capital, rnConfirm } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { NO_ANSWER } from './approve.ts'
 import { loadRequests, queue, readWithSignal, tableOf } from './queue.ts'
@@ -11,12 +11,16 @@ import { requestInWords, type Act, type Kind, type Request } from './words.ts'
 export const nameOf = (id: string | null): string | undefined =>
   page.PROFS.find(person => person.id === id)?.name ?? queue.gone[id ?? '']
 
-/** The columns that a decision writes, and the first words of the message about it; null when the person cancelled. */
-function changeFor(act: Act): [object, string] | null {
+/** The columns that a decision on `request` writes, and the first words of the message about it; null when the person cancelled. */
+function changeFor(act: Act, request: Request | undefined): [object, string] | null {
   const now = new Date().toISOString()
   if (act === 'approve') return [{ approved_at: now }, 'Approved']
   if (act === 'fulfil') return [{ fulfilled_at: now }, 'Marked filled']
-  const typed = prompt(`${act === 'decline' ? 'Declining' : 'Taking the approval back'} — say why, or leave it blank:`)
+  const bought = request?.kind === 'special_order' && request.stock_order_id ? ' It is on a stock order already.' : ''
+  const about = request ? `${capital(requestInWords(request, 'decline', nameOf))}.${bought}\n\n` : ''
+  const typed = prompt(
+    `${about}${act === 'decline' ? 'Declining' : 'Taking the approval back'} — say why, or leave it blank:`,
+  )
   if (typed === null) return null
   const why = typed.trim() || null
   if (act === 'decline') return [{ declined_at: now, decline_reason: why }, 'Declined']
@@ -58,16 +62,17 @@ export async function decide(act: Act, kind: Kind, id: string, seen: string): Pr
   const { summary, since, stands } = (act === 'approve' && queue.waiting.find(row => row.id === id)) || {}
   const question = `Approve ${summary}?\n\nIt was ${since} when this was asked, and somebody has changed it since.`
   if (since && !(await rnConfirm(question))) return
-  const order = act === 'fulfil' && queue.byKind.get(kind)?.find(one => one.id === id)
+  const asked = queue.byKind.get(kind)?.find(one => one.id === id)
   if (
-    order &&
+    act === 'fulfil' &&
+    asked &&
     !(await rnConfirm(
-      `Mark ${requestInWords(order, act, nameOf)} filled?\n\nThe rep then sees it as arrived. This cannot be undone.`,
+      `Mark ${requestInWords(asked, act, nameOf)} filled?\n\nThe rep then sees it as arrived. This cannot be undone.`,
       { ok: 'Mark filled' },
     ))
   )
     return
-  const change = changeFor(act)
+  const change = changeFor(act, asked)
   if (!change) return
   const [columns, doneWords] = change
   // oxlint-disable-next-line fieldhand/one-way -- decides a request as it was seen
