@@ -147,7 +147,9 @@ test('one signature covers the call, Undo takes it back, and its money moves to 
   await settles(() => words('#v-pick')).toContain(
     'Submitted and signed. All of this call’s paper is settled — the visit is complete.',
   )
-  expect(await words('#rnUndo')).toBe('Submitted 2 documents: VOD-000001, VOD-000002. Undo')
+  expect(await words('#rnUndo')).toBe(
+    'Submitted 2 documents: VOD-000001, VOD-000002. Undo voids them, signature and all. Undo',
+  )
   for (const doc of [call.invoice, call.slip])
     expect(await stands(doc)).toMatchObject({ status: 'signed', received_by: 'Pat Lee', doc_date: '2026-10-14' })
   expect([await onVan(), await callStatus()]).toEqual([4, 'complete'])

@@ -46,8 +46,8 @@ function offerUndo(docs: CallPaper[]): void {
   const [first, ...more] = docs as [CallPaper, ...CallPaper[]]
   const numbers = docs.flatMap(({ document_no }) => document_no ?? []).join(', ')
   const label = more.length
-    ? `Submitted ${docs.length} documents${numbers && `: ${numbers}`}.`
-    : `Submitted ${rnDocName(first)}.`
+    ? `Submitted ${docs.length} documents${numbers && `: ${numbers}`}. Undo voids them, signature and all.`
+    : `Submitted ${rnDocName(first)}. Undo voids it, signature and all.`
   rnOfferUndo(label, rnViewUrl({ t: page.TERR?.id, i: first.id, more: more.map(({ id }) => id).join(',') }))
 }
 
