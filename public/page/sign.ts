@@ -69,7 +69,7 @@ export async function maySignUnpriced(
     ].join('\n\n'),
     {
       ok: 'Sign without a price',
-      cancel: 'Back',
+      cancel: 'Go back',
       danger: true,
     },
   )

@@ -128,7 +128,7 @@ async function mayGo(): Promise<boolean> {
     !quotas.typed.size ||
     rnConfirm('Leave without saving what you typed?\n\nSome weeks could not be saved, and will be lost.', {
       ok: 'Leave without saving',
-      cancel: 'Stay',
+      cancel: 'Keep working',
       danger: true,
     })
   )

@@ -75,7 +75,7 @@ async function mayGo(): Promise<boolean> {
     !unsaved.size ||
     rnConfirm('Leave without saving what you typed?\n\nSome figures could not be saved, and will be lost.', {
       ok: 'Leave without saving',
-      cancel: 'Stay',
+      cancel: 'Keep working',
       danger: true,
     })
   )
