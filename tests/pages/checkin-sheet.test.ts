@@ -244,6 +244,7 @@ test('a payment that was typed and not added is not left behind, nor taken to an
 test('a payment whose answer was lost is not taken twice, and the next one is another', async () => {
   page = await enter()
   await page.locator('#roaAcct').selectOption('Alder Ford')
+  await page.locator('#roaMethod').selectOption('cash')
   await page.locator('#roaAmount').fill('25')
   site.line.by(losing('rn_payments'))
   await page.locator('#roaAdd').click()
@@ -253,8 +254,27 @@ test('a payment whose answer was lost is not taken twice, and the next one is an
   await says('roaMsg').toBe('Added $25.00 for Alder Ford.')
   await page.locator('#roaAmount').fill('25')
   await page.locator('#roaAdd').click()
-  await settles(() => words('#roaTotal')).toBe('$50.00')
-  expect(await site.backend.sql('select id from rn_payments where account_id = $1', [alder.id])).toHaveLength(2)
+  await says('roaMsg').toBe('Pick an account.')
+
+  await page.locator('#roaAcct').selectOption('Alder Ford')
+  const answer = gate()
+  site.line.by(holding(answer))
+  await page.locator('#roaAdd').click()
+  await page.locator('#roaAcct').selectOption('Birch Auto')
+  await page.locator('#roaAmount').fill('40')
+  answer.open()
+  await says('roaMsg').toBe('Added $25.00 for Alder Ford.')
+  await page.locator('#roaAdd').click()
+  await says('roaMsg').toBe('Added $40.00 for Birch Auto.')
+  const recorded = await site.backend.sql(
+    'select account_id, method, amount::float from rn_payments where distributor_id = $1 order by created_at',
+    [distributor_id],
+  )
+  expect(recorded).toEqual([
+    { account_id: alder.id, method: 'cash', amount: 25 },
+    { account_id: alder.id, method: 'check', amount: 25 },
+    { account_id: birch.id, method: 'check', amount: 40 },
+  ])
 })
 
 test('a typed payment comes back when an iPad has dropped the page, and is never taken twice', async () => {

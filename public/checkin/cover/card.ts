@@ -1,10 +1,10 @@
 // The cover of the check-in sheet, in the order of the old paper form: the rep and the route, expenses, payments on account, and sales.
-import { boxOf } from '../../page/index.ts'
 import { rnIsAdmin, rnKeypad, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { money, totOf, usDate } from '../figures.ts'
 import { sheetWasRead, type PeriodReading } from '../period/reading.ts'
 import { adpOf, paymentsOf, type PaymentLine } from '../period/sums.ts'
+import { emptyPayment } from '../save/roa.ts'
 import { page, whenChanged } from '../state.ts'
 import { nameOnSheet, openWeekLink, pWord, turnedInWith } from '../words.ts'
 import { EXP_IDS, fillBoxes, forgetBoxes } from './boxes.ts'
@@ -112,7 +112,7 @@ function fillIn(): void {
   if (isNewWeek) {
     forgetBoxes()
     forgetMisc()
-    for (const box of ['roaAmount', 'roaRef']) boxOf(box).value = ''
+    emptyPayment()
   }
   filledWeek = page.WEEK
   if (!isNewWeek && !sheetWasRead(page.UNREAD)) return

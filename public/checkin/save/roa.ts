@@ -36,6 +36,18 @@ const typedPayment = () => ({
 const wordsOf = (payment: Pick<Payment, 'account_id' | 'method' | 'amount' | 'reference'>) =>
   JSON.stringify([payment.account_id, payment.method, Number(payment.amount), payment.reference ?? ''])
 
+/**
+ * Empties the boxes for a payment. `added`: the payment that was just added. A box that differs from it is left as it is, because the next payment is
+ * being typed. Without `added`, all boxes are emptied.
+ */
+export function emptyPayment(added = typedPayment()): void {
+  const typed = typedPayment()
+  if (wordsOf(typed) === wordsOf(added)) boxOf('roaMethod').value = 'check'
+  if (typed.account_id === added.account_id) boxOf('roaAcct').value = ''
+  if (typed.amount === added.amount) boxOf('roaAmount').value = ''
+  if (typed.reference === added.reference) boxOf('roaRef').value = ''
+}
+
 const storeName = (id: string) => page.ACCTS.get(id) ?? 'the account'
 
 function sayAdded({ account_id, amount, week_ending }: Payment): void {
@@ -81,9 +93,7 @@ async function addRoa(): Promise<void> {
   unanswered = null
   // Whether an earlier payment is recorded now, and not the one that was typed.
   const isEarlierPayment = isEarlier && !isSameAgain
-  // The boxes are emptied only if they still hold this payment. The next one may be typed already.
-  if (!isEarlierPayment && toCents(numberIn(typedIn('roaAmount')) ?? 0) === amount) boxOf('roaAmount').value = ''
-  if (!isEarlierPayment && typedIn('roaRef') === reference) boxOf('roaRef').value = ''
+  if (!isEarlierPayment) emptyPayment(typed)
   await load(page.WEEK)
   if (!isEarlierPayment) return sayAdded(data)
   tell(
