@@ -158,6 +158,12 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   await page.evaluate(() => Object.defineProperty(navigator, 'vendor', { value: 'Apple Computer, Inc.' }))
   await page.locator('#orderCopy').click()
   await says('Copied 1 line as plain text — format Part as text before pasting.')
+  // The Android app prints without telling the page. All lines are printed, because the totals count them.
+  await page.evaluate(() => {
+    window.RNPrintBridge = { print() {} }
+  })
+  await page.locator('#orderPrint').click()
+  expect(await row('P').count()).toBe(1)
   await page.locator('#oq').fill('part p')
 
   await box('P').fill('0')

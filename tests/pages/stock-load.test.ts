@@ -131,6 +131,8 @@ test('from an iPad, which heads a table on its first sheet alone, each row of a 
   page = await open(`stock.html?t=${territory.id}`, pad)
   await shows('hand')
   await ask({ A: '12', B: '3', C: '2', D: '24' })
+  // The lines that the filter hides are printed, too, because the totals count them.
+  await page.locator('#lq').fill('part b')
   await page.evaluate(() => dispatchEvent(new Event('beforeprint')))
   await page.emulateMedia({ media: 'print' })
   const rows = await page.evaluate(() => {

@@ -1,4 +1,5 @@
 // The load ticket: filled, saved for the warehouse, and received.
+import { wirePrint } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isReceiving } from './ticket.ts'
 import { wireLeaving } from './leave.ts'
@@ -9,6 +10,7 @@ import { restockLoad } from './restock.ts'
 import { saveLoad } from './save.ts'
 import { startLoad } from './start.ts'
 import { suggestLoad } from './suggest.ts'
+import { renderLoad } from './table.ts'
 import { wireLines } from './typed.ts'
 import { wireWaiting } from './waiting.ts'
 
@@ -22,5 +24,5 @@ export function wireLoad(): void {
   $('loadRestock').addEventListener('click', () => void restockLoad())
   $('loadSave').addEventListener('click', () => void saveLoad())
   $('loadReceive').addEventListener('click', () => void pressReceive())
-  $('loadPrint').addEventListener('click', () => window.print())
+  wirePrint('loadPrint', 'lq', renderLoad)
 }
