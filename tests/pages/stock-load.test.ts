@@ -826,6 +826,15 @@ test('the picker lists what was ordered before and what the calls ahead stock, a
     ['B', 'Main St., 4, 2 weeks ago', 'not counted'],
     ['C', 'delivery accounts only', ''],
   ])
+  const none = async (typed: string) => {
+    await page.locator('#lps').fill(typed)
+    return words('#lpNone')
+  }
+  expect([await none('part z'), await none('part d'), await none('')]).toEqual([
+    'Nothing matches.',
+    'Nothing matches. Look under “All”.',
+    '',
+  ])
   site.line.by(refusing('rn_planned_calls'))
   await page.locator('[data-pool=coming]').click()
   await settles(() => words('#lpMsg')).toBe('Could not read the calendar: out of order')

@@ -83,7 +83,7 @@ function whyEmpty(pool: PoolRow[] | null): string {
   if (!pool.length && chosenPool === 'previous') return 'Nothing has been ordered in this territory yet.'
   if (!pool.length && chosenPool === 'coming')
     return 'No calls on the calendar in this window, so no runsheets to show.'
-  return 'Nothing matches.'
+  return `Nothing matches.${filteredRows(pickPool('all')!).length ? ' Look under “All”.' : ''}`
 }
 
 export function renderPicker(): void {
