@@ -5,7 +5,10 @@ export const norm = (name: string | null | undefined): string => (name ?? '').re
 export const ownName = ({ name, email }: { name?: string | null; email?: string | null }): string =>
   name || email?.split('@')[0] || ''
 
-const withPlainQuotes = (text: string) => norm(text).replace(/[‘’]/g, "'")
-/** Whether a text contains what somebody has typed into a search box. An iPad writes ’ into some boxes, and ' into others. */
+const lettersAndDigits = (text: string) =>
+  norm(text)
+    .normalize('NFD')
+    .replace(/[^\p{L}\p{N}]/gu, '')
+/** Whether a text contains what somebody has typed into a search box. Only letters and digits count: “st marys” finds St. Mary’s, and “pena” Peña. */
 export const contains = (text: string | null | undefined, typed: string): boolean =>
-  withPlainQuotes(text ?? '').includes(withPlainQuotes(typed))
+  lettersAndDigits(text ?? '').includes(lettersAndDigits(typed))

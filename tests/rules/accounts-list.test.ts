@@ -108,11 +108,13 @@ test("stores are ordered with the territory's own last and before them what has 
 })
 
 test('stores are found by any part of the name or of the number', () => {
-  const stores = [store('Acme', { account_no: '0083800' }), store('Birch', { account_no: '83800' }), store("Ced's 838")]
-  expect([' 83800 ', 'CED’S', '', 'x'].map(typed => names(matching(stores, typed)))).toEqual([
+  const mary = 'St. Mary’s Peña & Mc Donald 838'
+  const stores = [store('Acme', { account_no: '0083800' }), store('Birch', { account_no: '83800' }), store(mary)]
+  expect([' 83800 ', "ST MARY'S", 'pena&mcdonald', '', 'x'].map(typed => names(matching(stores, typed)))).toEqual([
     'Acme, Birch',
-    "Ced's 838",
-    "Acme, Birch, Ced's 838",
+    mary,
+    mary,
+    `Acme, Birch, ${mary}`,
     '',
   ])
 })
