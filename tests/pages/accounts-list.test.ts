@@ -84,6 +84,11 @@ describe('the list', () => {
     await page.getByText('Last call').click()
     expect(await names(page)).toEqual(['Birch Auto', 'Acme Motors', 'Cedar Ford', '12 Throw-away'])
 
+    // The button shows all that it counts, and a search also finds the other stores.
+    await page.getByText('1 call overdue').click()
+    expect(await names(page)).toEqual(['Birch Auto'])
+    await page.locator('#filter').fill('acme')
+    expect(await names(page)).toEqual(['Acme Motors'])
     await page.getByText('1 call overdue').click()
     expect(await names(page)).toEqual(['Birch Auto'])
     // On an upright tablet, the name has its row to itself and the button.
@@ -120,7 +125,9 @@ describe('the list', () => {
     expect(await text(page, '#listSub')).toBe(
       `${said} 1 account · 0 with account settings · 1 still need a price list · 1 retired`,
     )
-    await page.getByText('1 retired').click()
+    await page.locator('#filter').fill('motors')
+    expect(await text(page, '#listNone')).toBe('Nothing matches "motors". 1 retired account does.')
+    await page.locator('[data-retired]').click()
     expect([await names(page), await text(page, '#listSub')]).toEqual([
       ['Acme Motors'],
       expect.stringContaining('back to the live accounts'),
@@ -128,6 +135,13 @@ describe('the list', () => {
     await page.reload()
     await page.getByText('1 retired').waitFor()
     expect(await text(page, '#listSub')).not.toContain('Retired')
+
+    await page.getByRole('button', { name: '+ New account' }).click()
+    await page.locator('#m_name').fill('Acme Motors')
+    await page.locator('#create').click()
+    expect(await text(page, '#createMsg')).toBe(
+      '"Acme Motors" already exists in this territory. It is retired, and a distributor admin can restore it.',
+    )
   })
 
   test('shows after Back what has changed meanwhile, and not the answers that the browser has kept', async () => {

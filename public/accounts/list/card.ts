@@ -1,6 +1,6 @@
 // The list of a territory's stores: its filter, its order, and the line above it.
 import { storesWithDraft } from '../../data/index.ts'
-import { client, longList, typedIn } from '../../page/index.ts'
+import { boxOf, client, longList, typedIn } from '../../page/index.ts'
 import { rnReturnHere, rnToday } from '../../session/index.ts'
 import { $, assign, counted, draw, html, withAnd } from '../../theme/index.ts'
 import { askRequests, loadAll } from '../load.ts'
@@ -94,13 +94,26 @@ function drawRows(): void {
   showRows(found, store => rowOf(store, today, `&t=${page.TERR?.id}${rnReturnHere()}`))
   $('accountList').hidden = !found.length
   $('listNone').hidden = found.length > 0 || !!page.UNREAD
-  $('listNone').textContent = whyNone()
+  $('listNone').textContent = found.length ? '' : whyNone()
 }
 
 function whyNone(): string {
   if (!page.ACCTS.length) return 'No accounts in this territory yet.'
   const typed = typedIn('filter')
-  return typed ? `Nothing matches "${typed}".` : `No ${showsRetired ? 'retired' : 'live'} accounts in this territory.`
+  if (!typed) return `No ${showsRetired ? 'retired' : 'live'} accounts in this territory.`
+  // Stores that the list leaves out: the retired ones or, while it shows those, the live ones.
+  const others = matching(stores, typed).length
+  const kind = showsRetired ? 'live' : 'retired'
+  return `Nothing matches "${typed}".${others ? ` ${counted(others, `${kind} account does`, `${kind} accounts do`)}.` : ''}`
+}
+
+/** Runs for each key typed in the filter. It lets go of the buttons above the list, or a store that isn't overdue would seem to be missing. */
+function search(): void {
+  if (need) {
+    need = null
+    drawNeedButtons()
+  }
+  drawRows()
 }
 
 function sortBy(key: Column): void {
@@ -142,7 +155,10 @@ function pressButton(button: HTMLButtonElement): void {
   const { dataset } = button
   if (dataset.clear) return void removeRequest(dataset.clear)
   if (dataset.estimate !== undefined) return void estimateFrequencies(button)
-  if (dataset.need) need = need === dataset.need ? null : (dataset.need as Need)
+  if (dataset.need) {
+    need = need === dataset.need ? null : (dataset.need as Need)
+    boxOf('filter').value = ''
+  }
   if (dataset.retired !== undefined) {
     showsRetired = !showsRetired
     drawSummary()
@@ -163,7 +179,7 @@ export function wireList(): void {
   wireRows()
   whenChanged(['list', 'calls'], renderList)
   whenChanged(['read', 'visits'], () => void readCalls())
-  $('filter').addEventListener('input', drawRows)
+  $('filter').addEventListener('input', search)
   $('filter').addEventListener('keydown', event => {
     const first = document.querySelector<HTMLElement>('#accountList [data-id]')
     if (event.key === 'Enter' && typedIn('filter') && first) void openAccount(first.dataset.id!)

@@ -62,7 +62,7 @@ function whyTaken(name: string): string | null {
   const other = page.ALL.find(account => account.id !== newAccount.id && norm(account.name) === norm(name))
   if (!other) return null
   return other.territory_id === page.TERR!.id
-    ? `"${other.name}" already exists in this territory.`
+    ? `"${other.name}" already exists in this territory.${other.archived_at ? ' It is retired, and a distributor admin can restore it.' : ''}`
     : `"${other.name}" already exists in another territory. Have a distributor admin move it in Servatra, rather than making a second one.`
 }
 
