@@ -223,6 +223,14 @@ describe('the list', () => {
     expect(await names(page)).toEqual(['Store 1999'])
     await page.locator('#filter').fill('nowhere')
     expect(await text(page, '#listNone')).toBe('Nothing matches "nowhere".')
+
+    // Return also puts the keyboard of an iPad away. It opens a store only if no other one matches.
+    const opens = async (typed: string) => {
+      await page.locator('#filter').fill(typed)
+      await page.locator('#filter').press('Enter')
+      return page.evaluate(() => new URLSearchParams(location.search).has('a'))
+    }
+    expect([await opens('e 199'), await opens('e 1999')]).toEqual([false, true])
   })
 
   test('takes in an account of no territory, once however many claim it', async () => {

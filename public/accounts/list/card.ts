@@ -181,8 +181,10 @@ export function wireList(): void {
   whenChanged(['read', 'visits'], () => void readCalls())
   $('filter').addEventListener('input', search)
   $('filter').addEventListener('keydown', event => {
-    const first = document.querySelector<HTMLElement>('#accountList [data-id]')
-    if (event.key === 'Enter' && typedIn('filter') && first) void openAccount(first.dataset.id!)
+    if (event.key !== 'Enter' || !typedIn('filter')) return
+    // Return also puts the keyboard of an iPad away, so it opens a store only if no other one matches.
+    const [store, other] = matching(shownStores(), typedIn('filter'))
+    if (store && !other) void openAccount(store.id)
   })
   $('v-list').addEventListener('click', event => {
     const target = event.target as Element
