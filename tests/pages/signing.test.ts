@@ -309,9 +309,9 @@ test('a signature from a dead spot comes back with its documents and its money w
 
 test.each([
   [
-    'the store has signed one of its documents elsewhere',
+    'the store has signed its document elsewhere',
     'update rn_invoices set signed_on_paper = true',
-    'slip',
+    'invoice',
     'The paper has changed since you opened it here, so the signature is not back.',
   ],
   [
@@ -332,6 +332,27 @@ test.each([
   await drop(page)
   await page.locator('.view.on').waitFor()
   expect([await page.locator('#rnSay[open]').count(), await kept()]).toEqual([0, 0])
+})
+
+test('a signature comes back on a weak line, too, and although the call’s slip has changed', async () => {
+  await begin()
+  await open(call.invoice)
+  await openWindow()
+  await draw()
+  await sql('update rn_invoice_lines set qty = 24 where invoice_id = $1', call.slip.id)
+  // The list is cut off, and read again while the document is still on its way.
+  let cutOff = 0
+  site.line.by(async ({ method, path }, pass) => {
+    if (method !== 'OPTIONS' && path.includes('rn_invoice_summary') && cutOff++ < 3) return undefined
+    await new Promise(done => setTimeout(done, path.includes('rn_paper') ? 1500 : 150))
+    return pass()
+  })
+  await drop(page)
+  await page.locator('#mSign.on, #rnSay[open]').first().waitFor()
+  await settles(() => words('#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+  site.line.by()
+  await page.locator('#signSave').click()
+  await settles(said).toContain('One of the other documents changed under you — open it and sign it there.')
 })
 
 test('a signature that is submitted in the background stays nowhere in the tab', async () => {

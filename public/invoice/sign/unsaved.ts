@@ -30,6 +30,6 @@ export function sayKept(): void {
 export function wireUnsaved(): void {
   whenChanged(['doc'], putBack)
   addEventListener('rn-data-again', () => {
-    if (page.TERR && !page.SHOWING && unsaved.peek()) void openDoc(documentId()!).then(sayKept)
+    if (page.DOC_UNREAD && !page.SHOWING && unsaved.peek()) void openDoc(documentId()!).then(sayKept)
   })
 }

@@ -133,9 +133,9 @@ export async function putSignatureBack(before: UnsavedSignature): Promise<void> 
   const now = page.PAPER!
   // The signature has landed, and only the answer was lost.
   if (now.doc.ink_id === signing.ink_id) return
-  // The mark also changes when a signature is cleared, so one that had landed doesn't come back.
-  const markOf = ({ call }: PaperView, id: string) => call.find(one => one.id === id)?.mark
-  if (docs.some(({ id, isTicked }) => isTicked && markOf(now, id) !== markOf(signing.paper, id)))
+  // The mark also changes when a signature is cleared, so one that had landed doesn't come back. Of the call's other documents, those that have changed
+  // are left out when the signature is saved.
+  if (now.mark !== signing.paper.mark)
     return rnSay('Not signed', 'The paper has changed since you opened it here, so the signature is not back.')
   SIGNING = { ...signing, payment_ids: new Map(signing.payment_ids), unansweredPos: new Map(signing.unansweredPos) }
   const wasSent = SIGNING.unansweredPos.size > 0
