@@ -387,6 +387,17 @@ describe('a territory’s day', () => {
       'this period open',
     ])
 
+    // The delivery of 09/23 is still open when the store's next call is due: the rep begins a new one beside it.
+    const due = await call(cedar, '2026-09-25', 2)
+    await page.reload()
+    await soon(() => stops(page)).toContain('Cedar Kia order of 09/23 not delivered yet Start Cedar Kia')
+    await at(page).getByText('Start Cedar Kia').click()
+    await soon(() => page.locator('#sheetTitle').textContent()).toBe('Cedar Kia')
+    // Above an open call it says since when that is open.
+    expect(await page.locator('#sheetSub').isVisible()).toBe(false)
+    await page.goBack()
+    await backend.sql('delete from rn_planned_calls where id = $1', [due.id])
+
     // Beside what was sent for delivery, the call has ordered something that the rep still has to bill.
     const ordered = { distributor_id, visit_id: visit.id, part_no: 'K7', ordered: 2 }
     const line = await aRow(backend, 'rn_visit_lines', ordered)

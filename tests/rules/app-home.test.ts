@@ -71,6 +71,18 @@ describe('the day of a territory', () => {
       'Nothing left today: all 2 calls planned have been sent for delivery.',
     ])
   })
+  test('has a call that is planned for today although the delivery of an earlier one is still open', () => {
+    const late = [visit('A', '2026-09-22'), visit('B', '2026-09-22')]
+    expect(strip([call('A')], late, ['A2026-09-22', 'B2026-09-22'])).toEqual([
+      'Alder Ford, order of 09/22 not delivered yet, Start',
+    ])
+    expect(strip([call('A')], [...late, visit('A', today)], ['A2026-09-22', 'B2026-09-22'])).toEqual([
+      'Alder Ford, in progress, RESUME',
+    ])
+    expect(strip([call('A')], [...late, visit('A', today)], ['A2026-09-22', 'A2026-09-25', 'B2026-09-22'])).toEqual([
+      'Nothing left today: the one call planned has been sent for delivery.',
+    ])
+  })
   test('looks ahead to the next day with something left to do', () => {
     const ahead = (day: string, ...ids: string[]) => ids.map(id => call(id, { planned_on: day }))
     expect(

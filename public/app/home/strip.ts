@@ -1,5 +1,5 @@
 // The strip “Today” above a territory's tiles: the calls of the day.
-import { isLive } from '../../data/index.ts'
+import { callDraftKey, isLive } from '../../data/index.ts'
 import { newest } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, device, draw, element, html, rnLoading, type Markup } from '../../theme/index.ts'
@@ -26,8 +26,10 @@ function stripHtml({ id }: Territory, { stops, carried, note }: Today): Markup {
   const nextStop = stops.find(({ main }) => main) ?? stops.find(({ act }) => act === 'Start')
   // One call, with the button that leads to it.
   const line = (stop: Stop) => {
-    const { account, state, tone, act, main } = stop
-    const visit = `visit.html?a=${account.id}&t=${id}&from=${returnAddress}`
+    const { account, state, tone, act, main, isBeside } = stop
+    // With `new` in the address, the Visits page would throw away what was typed at this store and never saved. Otherwise it brings that back.
+    const startsNew = isBeside && !device.read(callDraftKey(account.id))
+    const visit = `visit.html?a=${account.id}&t=${id}&from=${returnAddress}${startsNew ? '&new=1' : ''}`
     const words = html`${act}<span class="only-heard"> ${account.name}</span>`
     return html`<li${stop === nextStop && html` class="next"`}>
       <span class="stop"><b>${account.name}</b> <span class="${tone}">${state}</span></span>

@@ -32,7 +32,7 @@ interface Account {
 /** A line of the strip “Today”: a store, how its call stands, and the button that leads to the call. */
 export interface Stop {
   account: Account
-  /** How the call stands, in words, such as "in progress"; empty if it is not begun. */
+  /** How the call stands, in words, such as "in progress". If it is not begun: what of an earlier call is still open, or nothing. */
   state: string
   /** The color of `state`, as a CSS class. */
   tone: 'gold' | 'good' | ''
@@ -40,11 +40,13 @@ export interface Stop {
   act: 'Start' | 'Resume' | 'Open'
   /** Whether the call was planned for today and is begun. Its button is highlighted, so that the rep goes on with it. */
   main: boolean
+  /** Whether an earlier call still waits for its delivery. The button then begins a new call, and leaves that one as it is. */
+  isBeside?: boolean
 }
 
 /** What the strip “Today” shows. */
 export interface Today {
-  /** The calls planned for today, without those that only wait for a delivery. */
+  /** The calls planned for today, without those that were begun today and only wait for a delivery. */
   stops: Stop[]
   /** Open calls on stores that are not planned for today: the latest of each store, without those that only wait for a delivery. */
   carried: Stop[]
@@ -105,18 +107,22 @@ export function planToday(
   const stops = [...plannedToday.values()].flatMap((call): Stop[] => {
     const account = byId.get(call.account_id)!
     const visit = openVisits.get(account.id)
-    if (visit && awaitingDelivery.has(visit.id)) {
+    const isSent = !!visit && awaitingDelivery.has(visit.id)
+    // A delivery from an earlier day may be late, or the driver has forgotten to complete it. The call planned for today is due all the same.
+    const isBeside = isSent && visit.visit_date < today
+    if (isSent && !isBeside) {
       sentForDelivery += 1
       return []
     }
-    if (visit) {
+    if (visit && !isSent) {
       const since = visit.visit_date === today ? '' : ` since ${monthDay(visit.visit_date)}`
       return [{ account, state: `in progress${since}`, tone: 'gold', act: 'Resume', main: true }]
     }
     const isDone = call.status === 'done' || calledToday.has(account.id)
+    const state = isBeside ? `order of ${monthDay(visit.visit_date)} not delivered yet` : ''
     return isDone
-      ? [{ account, state: 'called', tone: 'good', act: 'Open', main: false }]
-      : [{ account, state: '', tone: '', act: 'Start', main: false }]
+      ? [{ account, state: 'called', tone: 'good', act: 'Open', main: false, isBeside }]
+      : [{ account, state, tone: '', act: 'Start', main: false, isBeside }]
   })
 
   const carried = [...openVisits.values()]
