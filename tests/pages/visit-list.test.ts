@@ -870,6 +870,11 @@ test('at every key in the filter the open calls say what is on them by now, and 
   await page.locator('#q').fill('b')
   await settles(() => words('#openList')).toMatch(/1 counted, 4 items to order on 1 line · 1 document not signed yet/)
   expect(await words('#pickRows')).toBe('Birch 2 lines never Start a visit')
+
+  site.line.by()
+  await site.backend.sql(`update rn_invoices set status = 'void' where visit_id = $1`, [call.id])
+  await page.locator('#q').fill('')
+  await settles(() => words('#openList')).toMatch(/4 items to order on 1 line · 1 document voided/)
 })
 
 test.each(['PATCH rn_invoices', 'DELETE rn_invoices', 'DELETE rn_visits'])(

@@ -236,7 +236,7 @@ async function openTotals(ids: string[]): Promise<void> {
 
 /**
  * Writes beside each open call that has documents why it is still open: some of them have still to be signed, or to be finished with Submit, or
- * ordered goods are on none of them.
+ * ordered goods are on none of them. If a document was voided, perhaps by the office, the rep has to know that before billing the goods again.
  */
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(
@@ -252,13 +252,16 @@ async function whyStillOpen(ids: string[]): Promise<void> {
   if (answers.some(({ error }) => error)) return
   const docs = answers.flatMap(({ data }) => data)
   for (const id of ids) {
-    const own = docs.filter(({ visit_id, status }) => visit_id === id && status !== 'void')
+    const ofCall = docs.filter(({ visit_id }) => visit_id === id)
+    const own = ofCall.filter(({ status }) => status !== 'void')
+    const voided = ofCall.length - own.length
     const open = own.filter(({ status }) => status !== 'signed')
     const signed = open.filter(isInked).length
     const why = [
       open.length > signed && `${counted(open.length - signed, 'document')} not signed yet`,
       signed && `${counted(signed, 'document')} signed and not submitted`,
       own.length && !open.length && 'not all of it is invoiced yet',
+      voided && !open.length && `${counted(voided, 'document')} voided`,
     ].filter(Boolean)
     writeMark('why', id, why.map(words => ` · ${words}`).join(''))
   }
