@@ -194,7 +194,7 @@ export const rep: Guide = {
       know: [
         'Does a service pay something now that has no column yet? Press Rebuild… above the advisors: it makes new columns, and keeps what was saved.',
         'Booked into the wrong week? Move a run to another week takes everybody on it, or only those you tick.',
-        'A person without an account number stays on the list, but is held back from the copy until there is one.',
+        'A person without an account number stays on the list, but is held back from the copy until there is one. Then go back to that week, copy it again, and paste only that person.',
       ],
     },
     {
