@@ -156,6 +156,7 @@ export {
   rnPeriodFor,
   rnPeriodLabel,
   rnPeriodStep,
+  sheetsToTurnInAgain,
   type CheckinPeriod,
   type SheetPeriod,
 } from './dates/periods.ts'

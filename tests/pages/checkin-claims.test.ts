@@ -90,6 +90,8 @@ test('each dollar stands on one of two sheets, whichever of them is turned in, r
   await says('f_expTotal').toBe('$0.00')
   await reopen()
   await says('closeMsg').toBe('Reopened — what was saved here stays claimed with the week ending 10/09/2026.')
+  const past = () => page.locator('#pastList li').allTextContents()
+  expect(await past()).toEqual([expect.stringMatching(/10\/09\/2026\s+2 weeks\s+turned in \d/)])
 
   await show(second)
   await says('f_expTotal').toBe('$70.00')
@@ -108,6 +110,10 @@ test('each dollar stands on one of two sheets, whichever of them is turned in, r
   await show(first)
   await reopen()
   await says('closeMsg').toBe('Reopened — the week ending 10/09/2026 stays turned in.')
+  expect(await past()).toEqual([
+    expect.stringMatching(/turned in \d/),
+    expect.stringMatching(/10\/02\/2026\s+1 week\s+reopened, to be turned in again/),
+  ])
   expect(await words('#closeCard')).toContain(
     'What this week claims is not on any sheet yet. Turn it in again to claim it.',
   )

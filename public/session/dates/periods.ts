@@ -12,6 +12,8 @@ interface SubmittedSheet {
   submitted_by: string | null
   /** The first day that the sheet was turned in for. */
   covers_since: string | null
+  /** The later week whose sheet has claimed what stands on this one, or null. */
+  claim_week: string | null
 }
 
 /** A pay period: the weeks of one check-in sheet. */
@@ -54,7 +56,7 @@ export async function rnLoadPeriods(
       () =>
         client
           .from('rn_week_checkins')
-          .select('territory_id, week_ending, submitted_at, submitted_by, covers_since')
+          .select('territory_id, week_ending, claim_week, submitted_at, submitted_by, covers_since')
           .eq('distributor_id', distributorId)
           .not('covers_since', 'is', null),
       // Not by id: the sheets of some years fill several pages, and pages by id are read one after another.
@@ -89,6 +91,16 @@ const turnedInDays = (territoryId?: string | null): string[] =>
         .map(sheet => sheet.week_ending),
     ),
   ].sort()
+
+/**
+ * The sheets of a territory that were reopened below a later one that stays turned in. What they claim is on no other sheet, so they have to be
+ * turned in again.
+ */
+export const sheetsToTurnInAgain = (territoryId: string): SubmittedSheet[] =>
+  reopened.filter(
+    ({ territory_id, week_ending, claim_week }) =>
+      territory_id === territoryId && !claim_week && turnedInDays(territoryId).some(day => day > week_ending),
+  )
 
 /**
  * The day on which the first pay period began. The distributor may have set one day for all territories; otherwise each territory has its own.
