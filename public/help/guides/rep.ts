@@ -215,7 +215,7 @@ export const rep: Guide = {
       ],
       know: [
         'If you don’t turn in a week, the next sheet includes it.',
-        'Forgot an expense? Type it in and save, also after turning in. Everything else on a turned-in sheet stays as it is. What comes in or is voided later goes on the next one.',
+        'Forgot an expense, and the sheet is turned in? Put it on the next one: your office may have paid the old one already. What comes in or is voided later goes on the next one by itself.',
         'Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them. Where a later week is turned in already, turn the reopened one in again.',
       ],
     },
