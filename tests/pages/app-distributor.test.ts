@@ -661,7 +661,7 @@ describe('requests', () => {
     answer(page, '  ')
     await pressIn(page, 'COD', 'Take back', 'reqDecided')
     await soon(() => says(page, 'reqMsg')).toBe(
-      'Took back the approval on the terms change on Alder Ford (Net 30 → COD) (the account is back to what it held) — now approval revoked.',
+      'Took back the approval on the terms change on Alder Ford (Net 30 → COD) (the account is back to what it held) — now approval revoked. Tell the rep.',
     )
     expect([await terms(), await sql('select revoke_reason from rn_term_changes where id = $1', change.id)]).toEqual([
       'Net 30',

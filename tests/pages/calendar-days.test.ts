@@ -75,7 +75,7 @@ test('days off are asked for, declined, and asked for again', async () => {
   const home = await open('app.html?v=orgreq', { who: manager, now })
   home.on('dialog', dialog => void dialog.accept('Inventory week'))
   await home.locator('#reqWaiting [data-act=decline]').click()
-  await said(home, 'reqMsg').toBe('Declined time off 10/05–10/07 for Rae — now declined.')
+  await said(home, 'reqMsg').toBe('Declined time off 10/05–10/07 for Rae — now declined. Tell the rep.')
 
   // The rep's page still shows the first request as waiting. It was declined, so a new one is accepted.
   await press(page, 'offSend')

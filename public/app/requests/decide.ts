@@ -88,5 +88,11 @@ export async function decide(act: Act, kind: Kind, id: string, seen: string): Pr
   const request = listed ?? ({ ...row, kind } as unknown as Request)
   // The request's new status, in words.
   const now = RN_REQ_WORDS[request.status] ?? request.status
-  tell('reqMsg', `${doneWords} ${requestInWords(request, act, nameOf)} — now ${now}.`, 'ok')
+  // A refused request leaves the rep's lists without a word, and a store may go on waiting for the goods.
+  const isRefused = act === 'decline' || act === 'revoke'
+  tell(
+    'reqMsg',
+    `${doneWords} ${requestInWords(request, act, nameOf)} — now ${now}.${isRefused ? ' Tell the rep.' : ''}`,
+    'ok',
+  )
 }
