@@ -26,7 +26,7 @@ export const driver: Guide = {
         'You see prices only where your distributor lets drivers see them.',
         'Once it is signed for, the quantities stay as they are. Is something missing? Press Short pick before the signature. Where you see no prices, call the warehouse instead, and open the delivery again before the store signs: a signature for the old quantities is refused.',
         'They don’t take everything? Press Short pick before the signature, enter what they keep, and say that the rest comes back to the warehouse.',
-        'They take nothing at all? Take the boxes back and press Not pulled after all. The territory’s rep or your distributor admin voids the delivery, or it goes out another day.',
+        'They take nothing at all? Take the boxes back, press Not pulled after all, and call the territory’s rep. Unless the rep or your distributor admin voids the delivery, the warehouse packs it again.',
         'A stop that the rep has taken over stays on your list until the next working day: its boxes go back to the warehouse.',
         'Signed for the wrong delivery? Don’t complete it: the territory’s rep or your distributor admin clears the signature, on the Invoices page.',
         'Tap your name at the top to change your password: whoever gave it to you knows it.',
