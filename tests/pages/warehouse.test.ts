@@ -122,6 +122,13 @@ test('loads that wait stand in sight, those that are done fold under their day',
   expect((await rows()).slice(3, 5)).toEqual(['▾ Mon, 09/28/2026 · 1', '2026-09-23 12 0 0 verified'])
   await page.getByRole('button', { name: 'Mon, 09/28/2026' }).click()
   expect(await rows()).toHaveLength(5)
+  // The rep doesn't want the verified load any more, and waits until the warehouse has discarded it.
+  await site.backend.sql(
+    'update rn_stock_docs set discard_requested_by = $1, discard_requested_at = now() where verified_at is not null',
+    [puller.id],
+  )
+  await page.reload()
+  await settles(rows).toContain('2026-09-23 12 0 0 discard asked')
 })
 
 test('what waits stays in sight, however much was loaded and delivered since', async () => {

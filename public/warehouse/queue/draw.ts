@@ -7,8 +7,9 @@ import { page, whenChanged, type Load } from '../state.ts'
 import { grouped, localDay } from '../tiers.ts'
 import { openIfWaiting } from '../waiting.ts'
 
-/** Whether the warehouse has nothing left to do on a load. */
-const isDone = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
+/** Whether the warehouse has nothing left to do on a load. If the rep has asked to discard a load, it still has to answer. */
+const isDone = ({ id, status, verified_at }: Load) =>
+  status === 'posted' || (!!verified_at && !page.DISCARD_ASKS.has(id))
 /** The day on which a load was verified or, if it never was, pulled. */
 const doneOn = ({ verified_at, pulled_at }: Load) => localDay(verified_at) ?? localDay(pulled_at)
 
