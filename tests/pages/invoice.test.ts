@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, refusing } from './line.ts'
 import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
@@ -452,6 +452,30 @@ test('a document that has moved on is neither voided nor deleted, and shows as i
   await answer('Void')
   await settles(said).toBe('This document changed under you — reloading it.')
   expect(await statuses()).toEqual(['VOD-000001 signed', 'VOD-000002 signed'])
+})
+
+test.each([
+  { act: 'Void', status: 'ordered', read: 'visit_id=eq.', isOpened: true },
+  { act: 'Delete draft', status: 'draft', read: 'rn_payments?', isOpened: false },
+])('$act no longer asks when the rep has gone on to another document', async ({ act, status, read, isOpened }) => {
+  for (const doc of [call.invoice, call.slip]) await change(doc, `status = '${status}'`)
+  await begin(`?i=${call.invoice.id}`)
+  const [answer, slip] = [gate(), gate()]
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes(read)) await answer.opened
+    if (path.includes('rn_paper?')) await slip.opened
+    return pass()
+  })
+  await more(act)
+  await page.locator('#callStrip').getByText('OEM slip').click()
+  // The slip has come already, or is still on its way.
+  const [first, last] = isOpened ? [slip, answer] : [answer, slip]
+  first.open()
+  await quiet(page, () => 1)
+  last.open()
+  await settles(() => words(page.locator('#docTitle'))).toBe('OEM slip VOD-000002')
+  await quiet(page)
+  expect(await page.locator('#rnConfirm').isVisible()).toBe(false)
 })
 
 test('a deleted draft takes its payment along, but not one that void paper left it, and the way leads back to where the call began', async () => {

@@ -7,7 +7,7 @@ import { load } from '../list/read.ts'
 import { page, type Doc } from '../state.ts'
 import { backToList, originUrl } from '../leave.ts'
 import { CHANGED, deleteOrVoid } from './clear.ts'
-import { readAgain, say, withDocLocked } from './open.ts'
+import { isLeft, readAgain, say, withDocLocked } from './open.ts'
 
 type Payment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
@@ -25,6 +25,7 @@ async function delDoc(doc: Doc): Promise<void> {
     .from('rn_payments')
     .select('amount, method, reference, moved_from')
     .eq('invoice_id', doc.id)
+  if (isLeft(doc)) return
   if (error) return say(`Could not delete: ${error.message}`)
   /** The money that was taken on this document itself, in words. */
   const taken = paymentWords(data.filter(({ moved_from }) => !moved_from))

@@ -3,7 +3,7 @@ import { rnKeepSigners, rnReadPaper, type PaperView } from '../../data/index.ts'
 import { client, early, tell, withViewLocked as actingIn, type Tone } from '../../page/index.ts'
 import { paidWith } from '../../paper/index.ts'
 import { rnParam, rnPayMethodOf, rnPushView, rnVoid } from '../../session/index.ts'
-import { assign, type Markup, parsed, tab } from '../../theme/index.ts'
+import { $, assign, type Markup, parsed, tab } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
@@ -97,6 +97,12 @@ async function readAndShow(id: string): Promise<void> {
 
 /** Locks the document on screen as long as `work` runs. */
 export const withDocLocked = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-doc', work)
+
+/**
+ * Whether the rep has left this document: for the list, or for another document, which may still be on its way. A question that names no document
+ * would then seem to be about that one.
+ */
+export const isLeft = ({ id }: Pick<Doc, 'id'>): boolean => page.SHOWING?.id !== id || $('v-doc').inert
 
 /**
  * Reads a document and shows it. Resolves once it is drawn. If the document is gone, the list shows. If the one on screen can't be read again, it

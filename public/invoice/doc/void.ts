@@ -7,7 +7,7 @@ import { page, type Doc } from '../state.ts'
 import { readCall, settleVisit, type Sibling } from './call.ts'
 import { CHANGED, deleteOrVoid, isVoidedHere } from './clear.ts'
 import { paymentWords } from './delete.ts'
-import { readAgain, say, withDocLocked, type SayArguments } from './open.ts'
+import { isLeft, readAgain, say, withDocLocked, type SayArguments } from './open.ts'
 
 /** A document that is to be voided, and the others of its call. */
 export interface ToVoid {
@@ -187,9 +187,11 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
   /** The document and the others of its call, or in words why it can't be voided. */
   const paper = await docsToVoid(doc, undo)
+  if (!undo && isLeft(doc)) return
   if (typeof paper === 'string') return say(...(await refusalMessage(doc, paper)))
   /** Says which of the call's other open documents are signed or paid for: a sentence for each, or the error as a text. */
   const agreed = undo ? [] : await signedOrPaidWords(paper.open)
+  if (!undo && isLeft(doc)) return
   if (typeof agreed === 'string') return say(...(await refusalMessage(doc, agreed)))
   if (undo || (await rnConfirm(voidQuestion(paper, agreed, carry))))
     say(...(await withDocLocked(() => voidAndSay(doc, paper, carry, undo))))
