@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { quiet, settles } from './kit.ts'
-import { gate, refusing } from './line.ts'
+import { gate, holding, refusing } from './line.ts'
 import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
 const { site, device: aDevice } = frame()
@@ -476,6 +476,26 @@ test.each([
   await settles(() => words(page.locator('#docTitle'))).toBe('OEM slip VOD-000002')
   await quiet(page)
   expect(await page.locator('#rnConfirm').isVisible()).toBe(false)
+})
+
+test('a rep who has gone on to another document stays there when the one before it is submitted', async () => {
+  await change(call.slip, `status = 'void'`)
+  await ink(call.invoice)
+  const next = await aDocument(site.backend, call.store, { doc_date: '2026-10-14', week_ending: '2026-10-16' })
+  await begin(`?t=${call.territory.id}`)
+  await page.locator('#listRows').getByText('VOD-000001').click()
+  await page.locator('#v-doc.on').waitFor()
+  const way = gate()
+  site.line.by(holding(way))
+  await page.locator('#issueDoc').click()
+  await page.goBack()
+  await page.locator('#listRows').getByText(next.document_no).click()
+  await settles(() => words(page.locator('#docTitle'))).toBe(`Invoice ${next.document_no}`)
+  way.open()
+  await settles(() => words(page.locator('#rnUndo'))).toContain('Submitted invoice VOD-000001.')
+  await quiet(page)
+  expect(await page.locator('#v-doc.on').isVisible()).toBe(true)
+  expect(await words(page.locator('#docTitle'))).toBe(`Invoice ${next.document_no}`)
 })
 
 test('a deleted draft takes its payment along, but not one that void paper left it, and the way leads back to where the call began', async () => {

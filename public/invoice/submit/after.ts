@@ -39,6 +39,8 @@ async function submitShown(): Promise<void> {
 export async function finishSubmit({ paper, moved }: Signed, ids: string[], remark = ''): Promise<void> {
   const submitted = ids.filter(id => !moved.includes(id)).map(id => paper!.call.find(one => one.id === id)!)
   offerUndo(submitted)
+  // A rep who has gone back to the list meanwhile, and perhaps opened another document, isn't led on from there.
+  if (page.SHOWING?.id !== paper!.doc.id) return load()
   await withDocLocked(() => afterSubmit(paper!, remark))
 }
 
