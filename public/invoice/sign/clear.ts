@@ -3,7 +3,7 @@ import { client, refusal } from '../../page/index.ts'
 import { isInked } from '../../session/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
-import { readAgain, say } from '../doc/open.ts'
+import { isLeft, readAgain, say } from '../doc/open.ts'
 import { page, type Doc } from '../state.ts'
 
 export async function clearSign(doc: Doc): Promise<void> {
@@ -38,6 +38,6 @@ export async function clearSign(doc: Doc): Promise<void> {
   await readAgain(doc)
   // An earlier press may have cleared the signature, and only its answer got lost.
   const isCleared = !refusal(answer) || (page.SHOWING?.id === doc.id && !isInked(page.SHOWING))
-  if (isCleared) say('Signature cleared.', 'ok')
-  else say(error ? `Could not clear: ${error.message}` : CHANGED)
+  if (!isCleared) say(error ? `Could not clear: ${error.message}` : CHANGED)
+  else if (!isLeft(doc)) say('Signature cleared.', 'ok')
 }
