@@ -1,6 +1,6 @@
 // Deletes test data after a question. Documents go before their calls: a call with submitted or signed paper can't be deleted.
 import { batches, forIds, isLive, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
-import { askRemoval, client, deleteRefusal } from '../page/index.ts'
+import { askRemoval, client, deleteRefusal, withViewLocked } from '../page/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
 import { readPapers, refresh, reread } from './load.ts'
 import { log } from './log.ts'
@@ -74,12 +74,17 @@ function askAndDelete(
   })
 }
 
-/** The documents that are deleted with a kind of data, or with one call; null if they can't be read. */
+/**
+ * The documents that are deleted with a kind of data, or with one call; null if they can't be read. Meanwhile no other store can be chosen, because the
+ * question before the deletion names the chosen one.
+ */
 async function papersOf(kind: Kind, call?: string): Promise<Paper[] | null> {
   if (kind !== 'documents' && kind !== 'visits') return []
-  const answer = call
-    ? await rnFetchAll(() => client.from('rn_invoices').select('id, status, visit_id').eq('visit_id', call))
-    : await readPapers(chosenAccountIds(page))
+  const answer = await withViewLocked('scope', () =>
+    call
+      ? rnFetchAll(() => client.from('rn_invoices').select('id, status, visit_id').eq('visit_id', call))
+      : readPapers(chosenAccountIds(page)),
+  )
   if (!isLive(answer)) {
     log(`✗ ${answer.error?.message ?? NO_SIGNAL}`)
     return null

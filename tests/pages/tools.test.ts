@@ -3,8 +3,8 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles } from './kit.ts'
-import { losing, refusing } from './line.ts'
+import { quiet, settles } from './kit.ts'
+import { late, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -106,6 +106,21 @@ test('a call goes with its paper, but not with a signature that nobody was asked
   await settles(() => last(page).innerText()).toBe('✓ deleted the visit of 2026-10-09 and its 2 documents')
   await page.getByText('No visits recorded.').waitFor()
   expect(await left()).toEqual([0, 0, 10])
+})
+
+test('the question names the stores whose documents go, though somebody chooses another one while these are read', async () => {
+  await aStore(site.backend, north, { name: 'Birch Auto' })
+  const page = await open(`tools.html?t=${north.id}`, { who: admin })
+  const { asked, land } = late(site.line, 'rn_invoices?')
+  await clear(page, 'Visits').click()
+  await asked
+  await page.getByLabel('Account').press('b')
+  await quiet(page, () => 1)
+  land()
+  await page.locator('#mRemove.on').waitFor()
+  expect(await words(page, '#removeBody')).toContain(
+    'From territory North — all 2 accounts. This cannot be undone. The 2 documents these calls raised go too,',
+  )
 })
 
 test('what could not be read is neither counted nor cleared', async () => {
