@@ -15,7 +15,7 @@ import {
 } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
 import { copied, holdTime, quiet, settles as soon, stopTime } from './kit.ts'
-import { gate, late, refusing } from './line.ts'
+import { gate, holding, late, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 let marsh: { id: string; t01: Row; t05: Row; t12: Row; alder: Row; ann: Login; sam: Login; rae: Login }
@@ -380,6 +380,31 @@ describe('the distributor’s settings', () => {
     held.open()
     await soon(() => body.inputValue()).toBe('Mine again')
     expect(await says(page, 'equipMsg')).toBe('')
+  })
+
+  test('no other state gets the wording that is being saved', async () => {
+    const word = { distributor_id: marsh.id, title: 'Loan' }
+    for (const state of ['CO', 'NM'])
+      await aRow(site.backend, 'rn_equipment_terms', { ...word, jurisdiction: state, body: `${state} 1` })
+    const page = await open(marsh.ann, 'orgequip')
+    await page.locator('#equipSave:enabled').waitFor()
+    await page.locator('[name=signatory_name]').fill('Uma')
+    const way = gate()
+    site.line.by(holding(way))
+    await page.locator('#equipSave').click()
+    await soon(() => says(page, 'equipMsg')).toBe('Saving…')
+    await page.locator('#eqState').press('n')
+    way.open()
+    await soon(() => says(page, 'equipMsg')).toBe('Saved. CO agreements raised from now on carry this wording.')
+    expect(
+      await sql(
+        'select jurisdiction, body from rn_equipment_terms where active and distributor_id = $1 order by jurisdiction',
+        marsh.id,
+      ),
+    ).toEqual([
+      { jurisdiction: 'CO', body: 'CO 1' },
+      { jurisdiction: 'NM', body: 'NM 1' },
+    ])
   })
 
   test('a logo is scaled and printed until it is removed', async () => {

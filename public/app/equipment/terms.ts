@@ -20,6 +20,7 @@ import {
   unsavedBoxes,
   whyFailed,
   withButtonOff,
+  withControlsOff,
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
@@ -268,7 +269,8 @@ export const agreementTerms: Card = {
       if (page.LEVEL === 'distributor' && page.ME?.distributor_id) void loadEquipTerms()
     })
     readAgainLater('equip', loadEquipTerms)
-    onSubmit('equip', save)
+    // The wording is saved for the picked U.S. state after the person who signs, so no other state can be picked meanwhile.
+    onSubmit('equip', () => withControlsOff([boxOf('eqState'), boxOf('eqAddState')], save))
     $('eqState').addEventListener('change', () => void pickState(boxOf('eqState').value))
     $('eqAddState').addEventListener('click', () => askState(true))
     $('eqNewState').addEventListener('focusout', () => void addState())
