@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { drop, settles } from './kit.ts'
+import { drop, quiet, settles } from './kit.ts'
 import { gate, holding } from './line.ts'
 
 const { site, open } = frame()
@@ -142,6 +142,31 @@ test('an order is received once, and what a store waits for is carried on to it'
     { status: 'open' },
   ])
 })
+
+test.each(['another order', 'a count'])(
+  'an order opens though %s was asked for before it, and comes first',
+  async what => {
+    const [another, order] = [await place(['P', 24]), await place(['Q', 6])]
+    const page = await look(pia)
+    const button = page.locator(`#ordersWait [value="${order}"]`)
+    await button.waitFor()
+    const [first, last] = [gate(), gate()]
+    site.line.by(async ({ path }, pass) => {
+      await (path.includes(order) ? last : first).opened
+      return pass()
+    })
+    await page.locator(what === 'a count' ? '#countBtn' : `#ordersWait [value="${another}"]`).click()
+    await button.click()
+    first.open()
+    await quiet(page, () => 2)
+    last.open()
+    await shows(page, 'count')
+    expect([await words(page, '#countTitle'), await words(page, '#countRows')]).toEqual([
+      'Receive the stock order',
+      'Q Part Q 6',
+    ])
+  },
+)
 
 test('what came up short is named, a figure below none is refused, and of two people one receives', async () => {
   await place(['P', 24], ['Q', 6])

@@ -4,7 +4,7 @@ import { $ } from '../../theme/index.ts'
 import { readHand } from '../hand/read.ts'
 import { byBill, canonOf, keyOf, LABEL } from '../parts.ts'
 import { page, type CountMode, type CountRow } from '../state.ts'
-import { isShowing } from '../views.ts'
+import { asking } from '../views.ts'
 import { lookForEarlier } from './ledger.ts'
 import { onTheWay } from './on-the-way.ts'
 import { openSheet, say } from './sheet.ts'
@@ -31,15 +31,18 @@ function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves
   return [...rows.values()].sort(byBill)
 }
 
-/** Opens the count sheet, but only if the stock was just read from the server: what is posted is the difference from that stock. */
-export async function startCount(mode: CountMode = 'count'): Promise<void> {
+/**
+ * Opens the count sheet, but only if the stock was just read from the server: what is posted is the difference from that stock. `isWanted`: tells
+ * after the reading whether the sheet may still open. By default it may not if the person has asked for something else meanwhile.
+ */
+export async function startCount(mode: CountMode = 'count', isWanted = asking()): Promise<void> {
   tell('stockMsg', '')
   // What became of an earlier sheet whose posting got no answer, in words; or why the page can't find out.
   const earlier = await lookForEarlier(mode)
   const [unread, shelves, away] = await Promise.all([readHand(), readShelves(), mode === 'count' ? onTheWay() : []])
   const why = 'why' in earlier ? earlier.why : unread
   if (why) return tell('stockMsg', `Could not read the stock: ${why}`)
-  if (!isShowing('hand')) return
+  if (!isWanted()) return
   // If the goods on their way can't be read now, the sheet opens without the sentences about them. They are read again before it is posted.
   openSheet(mode, rowsFor(mode, shelves.lines), 'why' in away ? [] : away)
   if (shelves.error && mode !== 'transfer')

@@ -87,8 +87,9 @@ export async function showUnsavedCount(): Promise<void> {
   if (await isPosted(before)) return void unsaved.take()
   const { mode, rows, order, van } = before
   // Goods that have moved since make a count wrong, so it begins anew. Without signal that can't be done, but posting a sheet asks about such goods,
-  // too. If its posting got no answer, the sheet has to be posted again as it was: only then nothing counts twice.
-  if (mode === 'count' && !page.UNREAD && !unansweredId(mode)) await startCount()
+  // too. If its posting got no answer, the sheet has to be posted again as it was: only then nothing counts twice. Buttons that are pressed meanwhile
+  // don't keep the sheet from coming back.
+  if (mode === 'count' && !page.UNREAD && !unansweredId(mode)) await startCount(mode, () => isShowing('hand'))
   if (mode === 'transfer') await fillVans()
   const isAnew = isShowing('count') && page.COUNT_MODE === mode
   if (!isAnew && !isShowing('hand')) return

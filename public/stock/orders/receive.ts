@@ -8,7 +8,7 @@ import { tidy, toThousandth } from '../figures.ts'
 import { readHand } from '../hand/read.ts'
 import { billOf, loadProducts } from '../parts.ts'
 import { changed, page, type CountRow } from '../state.ts'
-import { isShowing } from '../views.ts'
+import { asking } from '../views.ts'
 
 /** A special order whose part was ordered with the stock order: how many of which part, and the name of the store. */
 interface Special {
@@ -91,6 +91,8 @@ export async function tellWhatWasPosted(waiting: string[]): Promise<void> {
 const readAgain = () => Promise.all([readHand(), changed('waiting')])
 
 export async function startOrderReceive(id: string): Promise<void> {
+  // Tells later whether the person still waits for this order, and has asked for nothing else.
+  const isWanted = asking()
   tell('stockMsg', '')
   const [order, lines, catalogueError] = await Promise.all([
     client.from('rn_stock_docs').select('id, kind, status').eq('id', id).maybeSingle(),
@@ -107,7 +109,7 @@ export async function startOrderReceive(id: string): Promise<void> {
     await readAgain()
     return isTold ? undefined : tell('stockMsg', alreadyReceived)
   }
-  if (!isShowing('hand')) return
+  if (!isWanted()) return
   page.ORDER_DOC = order.data
   boxOf('q').value = ''
   openSheet(
