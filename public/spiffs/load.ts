@@ -102,8 +102,12 @@ export async function isCurrent(): Promise<boolean | null> {
   return JSON.stringify([LINES, ACCTS, copiedByOthers(COPIES!)]) === JSON.stringify(shown)
 }
 
+/** The week that was asked for last. As long as it is being read, the page still shows another one (`page.WEEK`). */
+export let askedWeek = ''
+
 /** Reads a week. Meanwhile the page shows that it is busy. */
 async function read(week: string): Promise<Partial<typeof page>> {
+  askedWeek = week
   rnLoading(true)
   $('payouts').ariaBusy = 'true'
   // The payouts are locked while another week is being read, because they are still those of the old one.

@@ -456,6 +456,38 @@ test('tokens that a turned-in week has claimed stay on its slip when their run i
   await settles(() => page.locator('#claims').textContent()).toContain('Org/Grn:3Total:$0.75')
 })
 
+test.each([
+  { outcome: 'moved', said: "Moved a run from 10/09/2026 to 10/02/2026 — it is on that week's list now." },
+  { outcome: 'refused', said: 'Could not move it: This week was changed elsewhere meanwhile.' },
+])(
+  'the week that a rep goes to while a run is $outcome comes up, and not the old one again',
+  async ({ outcome, said }) => {
+    await enter()
+    if (outcome === 'refused') await pays(run, cy, 5)
+    await page.locator('#cMove h2').click()
+    const [moved, read] = [gate(), gate()]
+    site.line.by(async ({ path }, pass) => {
+      if (path.includes('rn_spiff_move')) await moved.opened
+      if (path.includes('lte.2026-10-05')) await read.opened
+      return pass()
+    })
+    // The browser holds back a request for what it is reading already, so the line doesn't see all of them.
+    let reads = 0
+    page.on('request', request => {
+      if (request.url().includes('/rn_spiff_runs?')) reads += 1
+    })
+    await page.locator('[data-move]').click()
+    await page.locator('#rnConfYes').click()
+    await page.getByTitle('The week before').click()
+    await settles(() => reads).toBe(1)
+    moved.open()
+    await settles(() => reads).toBe(2)
+    read.open()
+    await settles(() => words('#sub')).toBe(`Week ending 10/02/2026 · North · ${said}`)
+    expect(await page.locator('#week').inputValue()).toBe('2026-10-02')
+  },
+)
+
 test('two quick steps back end on the older week, whatever answers last', async () => {
   await pays(await aRun('2026-09-25'), amy, 3)
   await pays(await aRun('2026-10-02'), bo, 4)

@@ -4,8 +4,7 @@
 import { withViewLocked } from '../../page/index.ts'
 import { toClipboard, type ClipboardCell } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
-import { isCurrent, load } from '../load.ts'
-import { page } from '../state.ts'
+import { askedWeek, isCurrent, load } from '../load.ts'
 import { noteCopy } from './copies.ts'
 
 /** What is copied of a cell. */
@@ -65,7 +64,7 @@ async function mayCopy(): Promise<boolean> {
     await rnSay('Nothing was copied', 'The payouts could not be checked, and may have changed.')
     return false
   }
-  await load(page.WEEK)
+  await load(askedWeek)
   await rnSay(
     'Nothing was copied',
     'Somebody has changed or copied the payouts since you opened them. Check them, then copy again.',
@@ -81,7 +80,7 @@ async function readRows(button: HTMLElement): Promise<TableRows | null> {
   const read = rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
   const why = button.dataset.copy === 'payTable' && (await noteCopy())
   if (!why) return read
-  await load(page.WEEK)
+  await load(askedWeek)
   await rnSay('Nothing was copied', `Could not record what you copy: ${why}`)
   return null
 }

@@ -3,7 +3,7 @@ import { addRemark, client, rememberFocus, tell, withViewLocked } from '../../pa
 import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
 import { $, counted, html, rnConfirm } from '../../theme/index.ts'
 import { sumPaid } from '../bank/rows.ts'
-import { load } from '../load.ts'
+import { askedWeek, load } from '../load.ts'
 import { isTurnedIn, nameOf, page } from '../state.ts'
 import { movesOnlyTicked, type PersonOnRun, type RunRow } from './runs.ts'
 
@@ -118,13 +118,17 @@ export async function moveRun(row: RunRow, ticked: Set<string>, box: HTMLInputEl
   )
   if (!error) ticked.clear()
   unansweredMove = status ? null : { run: row.run.id, lines: idsOf(movedLines), from, moved: movedWords }
-  // The week is read again, also after a refusal, because the page may be out of date. If no answer came, that waits until there is signal.
-  if (status) await load(page.WEEK)
-  else load.later(page.WEEK)
+  // The week is read again, also after a refusal, because the page may be out of date. If no answer came, that waits until there is signal. A rep who
+  // has chosen another week meanwhile gets that one.
+  if (status) await load(askedWeek)
+  else load.later(askedWeek)
   restoreFocus()
   if (error) {
     const doubtWords = status ? '' : ' — it may have moved anyway. Press Move again: nothing moves twice.'
-    return tell('moveMsg', `Could not move ${onlyPeople ? 'them' : 'it'}: ${error.message}${doubtWords}`)
+    const words = `Could not move ${onlyPeople ? 'them' : 'it'}: ${error.message}${doubtWords}`
+    // The card is hidden if the rep has gone to a week without payouts.
+    if ($('cMove').hidden) addRemark($('sub'), words)
+    return tell('moveMsg', words)
   }
   sayMoved(movedWords)
 }
