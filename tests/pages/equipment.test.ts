@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { copied, settles } from './kit.ts'
+import { copied, quiet, settles } from './kit.ts'
 import { gate, holding, late, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -412,6 +412,24 @@ test('an agreement from nothing: its wording, its machines, its signature, and t
   await account.reload()
   await account.locator('#agrList').getByRole('button', { name: 'Open' }).click()
   await settles(paper).toMatch(/FIRST/)
+})
+
+test('an agreement that is slow to open doesn’t come up over the next store', async () => {
+  const own = { account_id: store.id }
+  const terms = { jurisdiction: 'CO', terms_title: 'Loan', terms_body: 'Clause one.' }
+  const { id: agreement_id } = await add('rn_equipment_agreements', { ...own, ...terms, agreement_date: '2026-10-02' })
+  await add('rn_account_equipment', { ...own, agreement_id, placed_on: '2026-10-02', part_no: '937' })
+  await aStore(site.backend, north, { name: 'Birch Auto' })
+  const page = await openCard()
+  const letterhead = late(site.line, '/distributors?')
+  await page.locator('#agrList').getByRole('button', { name: 'Open' }).click()
+  await letterhead.asked
+  await page.locator('.toList').click()
+  await page.getByText('Birch Auto').click()
+  await settles(() => page.locator('#eqSub').textContent()).toBe('Nothing recorded yet.')
+  letterhead.land()
+  await quiet(page)
+  expect(await page.locator('#mPaper.on').count()).toBe(0)
 })
 
 test('machines stay with the territory that lent them when their store has moved', async () => {

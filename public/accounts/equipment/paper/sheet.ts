@@ -3,7 +3,7 @@ import { client, tell, whyFailed } from '../../../page/index.ts'
 import { closeModal, openModal } from '../../../session/index.ts'
 import { rnPaperHtml, rnPaperStyle } from '../../../paper/index.ts'
 import { $, assign, draw } from '../../../theme/index.ts'
-import { eqSay } from '../acts.ts'
+import { eqSay, isOpen } from '../acts.ts'
 import { equipDistributor } from '../prices.ts'
 import { changed, equipment, type Agreement, type Machine, type Receipt } from '../state.ts'
 
@@ -55,6 +55,7 @@ function lineOf(machine: Machine, kind: PaperKind) {
 /** Shows an agreement or receipt as it is now, with a message below. */
 export async function showPaper(kind: PaperKind, paper: MachinePaper, words = ''): Promise<void> {
   const { dist: distributor, error } = await equipDistributor()
+  if (!isOpen(paper.account_id)) return
   // Without the distributor's name, the sheet isn't shown, because somebody might sign it.
   if (error) return eqSay(`Could not read the letterhead: ${error}`)
   const date = 'return_date' in paper ? paper.return_date : paper.agreement_date
