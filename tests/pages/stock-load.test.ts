@@ -248,8 +248,13 @@ test('a ticket that was left after a lost answer is told of when the next one be
   await page.locator('#loadBtn').click()
   await says('Your earlier ticket was saved after all, with 2 lines. It is under Loads waiting.')
   expect(await page.locator('#loadRows tr').count()).toBe(0)
+  // What is searched for on one ticket hides no lines of the next.
+  await page.locator('#lq').fill('part c')
   await page.locator('#loadCancel').click()
   await settles(() => words('#loadsWait li .words')).toBe('Written 2026-10-13 · 2 lines on it')
+  await page.locator('#loadsWait').getByRole('button', { name: 'Open' }).click()
+  await shows('load')
+  expect(await page.locator('#loadRows tr').count()).toBe(2)
 })
 
 test('a special order that waits in the warehouse joins the ticket as it is saved', async () => {

@@ -1,6 +1,6 @@
 // Opens a saved load ticket.
 import type { Row } from '../../data/index.ts'
-import { client, linesNoted, tell } from '../../page/index.ts'
+import { boxOf, client, linesNoted, tell } from '../../page/index.ts'
 import { counted, rnLoading } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { caseOf, keyOf, loadProducts } from '../parts.ts'
@@ -91,6 +91,7 @@ async function read(id: string): Promise<true | void> {
     linesShown: new Set(lines.data.map(line => line.id)),
   }
   tell('loadMsg', isEmpty && noted > 0 ? noLinesWords(noted, !!pulled_at) : '')
+  boxOf('lq').value = ''
   showLoad()
   return true
 }
