@@ -4,8 +4,8 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { drop, settles, tablet } from './kit.ts'
-import { gate, losing, refusing, writes } from './line.ts'
+import { drop, quiet, settles, tablet } from './kit.ts'
+import { gate, late, losing, refusing, writes } from './line.ts'
 
 const { site, device, open } = frame()
 
@@ -124,6 +124,25 @@ const receive = async () => {
   await page.locator('#loadReceive').click()
   await page.locator('#rnConfYes').click()
 }
+
+test('of two load tickets, the one whose button was pressed last is discarded', async () => {
+  const load = { distributor_id, kind: 'load', status: 'draft', location_id: van.id }
+  const [stays, goes] = [
+    await aRow(site.backend, 'rn_stock_docs', load),
+    await aRow(site.backend, 'rn_stock_docs', load),
+  ]
+  await enter()
+  const discard = ({ id }: Row) => page.locator(`#loadsWait [data-id="${id}"] [data-act=discard]`).click()
+  const { asked, land } = late(site.line, `rides_on=eq.${stays.id}`)
+  await discard(stays)
+  await asked
+  await discard(goes)
+  await page.locator('#rnConfYes').waitFor()
+  land()
+  await quiet(page)
+  await page.locator('#rnConfYes').click()
+  await settles(tickets).toMatchObject([{ id: stays.id }])
+})
 
 test('from an iPad, which heads a table on its first sheet alone, each row of a printed ticket brings its headings along', async () => {
   const pad = await device({ who: admin, now: '2026-10-13T09:00', ...tablet })

@@ -5,6 +5,7 @@ import { $, counted, draw, html, rnConfirm, rnSay, type Markup } from '../../the
 import { readAtStart } from '../come-in.ts'
 import { addNotice, drawHeading } from '../hand/list.ts'
 import { page, whenChanged } from '../state.ts'
+import { asking } from '../views.ts'
 import { openLoad } from './open.ts'
 
 /** A load ticket in the list. `notes` says with how many lines it was saved, `rn_stock_doc_lines` how many it has. */
@@ -104,10 +105,13 @@ const loadOpenLoads = newest(
 
 async function discard(id: string): Promise<void> {
   const { doc_date } = LOADS_WAITING.find(ticket => ticket.id === id)!
+  // Tells later whether the rep has pressed nothing else.
+  const isWanted = asking()
   const [ridingDeliveries, lines] = await Promise.all([
     client.from('rn_invoices').select('document_no').eq('rides_on', id),
     client.from('rn_stock_doc_lines').select('qty_received').eq('stock_doc_id', id),
   ])
+  if (!isWanted()) return
   if (ridingDeliveries.error || lines.error)
     return rnSay('Not discarded', (ridingDeliveries.error ?? lines.error)!.message)
   const n = ridingDeliveries.data.length
