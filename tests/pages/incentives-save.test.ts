@@ -592,6 +592,28 @@ test('tokens that were saved as cash go on the card with the rest, if whoever se
   await settles(paid).toEqual(['Bo Ray 2 1 card 2026-10-09'])
 })
 
+test('nobody is asked about saved counts while another week is coming up: the answer would change that one', async () => {
+  const page = await open()
+  await cell(page, 'Bo Ray', 'black').fill('2')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  await quiet(page)
+  const [chosen, week] = [gate(), gate()]
+  site.line.by(async (call, pass) => {
+    if (writes(call, 'rn_account_settings')) await chosen.opened
+    if (call.path.includes('rn_spiff_week')) await week.opened
+    return pass()
+  })
+  await page.locator('#cardSpiff [data-group=technician] [data-pay]').selectOption('card')
+  await page.locator('#spiffWeek').fill('2026-10-02')
+  chosen.open()
+  await quiet(page, () => 1)
+  week.open()
+  await settles(() => cell(page, 'Bo Ray', 'black').inputValue()).toBe('0')
+  await quiet(page)
+  expect(await page.locator('#rnConfirm').isVisible()).toBe(false)
+})
+
 test('a date that is chosen before the card is read replaces neither the present week nor that of unsaved counts', async () => {
   const draft = {
     at: '2026-10-03T15:00:00Z',

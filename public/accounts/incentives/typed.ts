@@ -5,6 +5,7 @@ import { $, rnConfirm, rnSay } from '../../theme/index.ts'
 import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
+import { untilIdle } from './busy.ts'
 import { discard, noteNewValues, noteUnsaved, unsavedKeys } from './draft.ts'
 import { foldSection, PAY_METHODS, searchSection } from './face.ts'
 import { load } from './load.ts'
@@ -67,8 +68,10 @@ async function setPay(group: CountedGroup, value: string): Promise<void> {
   if (spiff.FOR === account_id) await redraw('grids')
   const why = refusal(answer, 0)
   if (!tellsOutcome(answer)) addEventListener('rn-data-again', () => void rereadPayMethods(account_id), { once: true })
-  if (why !== null) void rnSay('How this account is paid', tellsOutcome(answer) ? why : NO_ANSWER)
-  else if (spiff.FOR === account_id) await askPayAnew()
+  if (why !== null) return void rnSay('How this account is paid', tellsOutcome(answer) ? why : NO_ANSWER)
+  // If another week is being read, the question waits for it. Otherwise it would be asked about one week, and the answer change the other.
+  await untilIdle()
+  if (spiff.FOR === account_id) await askPayAnew()
 }
 
 /**
