@@ -1,6 +1,14 @@
 // Computes what the warehouse has to buy: what every territory lacks, and every approved special order, less the stock that isn't set aside for
 // anybody.
-import { RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy, toThousandth, type ClipboardCell } from '../session/index.ts'
+import {
+  numberIn,
+  RN_CANON_ROWS,
+  rnCanonRow,
+  rnKeyOf,
+  tidy,
+  toThousandth,
+  type ClipboardCell,
+} from '../session/index.ts'
 import type { Week } from './weeks.ts'
 
 /** What a territory needs of a part up to some day. */
@@ -80,7 +88,7 @@ export interface OrderInputs {
 }
 
 /** How many units of a line are ordered: the text in its box as a number. */
-export const ordered = ({ order }: Pick<OrderLine, 'order'>): number => Math.max(0, Number(order) || 0)
+export const ordered = ({ order }: Pick<OrderLine, 'order'>): number => Math.max(0, numberIn(order) ?? 0)
 
 /** Rounds up to whole cases, because the supplier sells no others. Where nobody knows how many units are in a case, rounds up to whole units. */
 export function casesUp(qty: number, caseQty: number | null): number {

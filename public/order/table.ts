@@ -46,7 +46,7 @@ function caseCell({ cq, order }: OrderLine): Markup {
 const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
   <td class="mono">${line.part_no}</td>${descriptionCell(line)}${line.wk.map(qty => html`<td class="n week">${unitsText(qty)}</td>`)}
   <td class="n special">${tidy(line.special || null)}</td>${warehouseCell(line)}<td class="n">${tidy(Number(line.need.toFixed(1)))}</td>
-  <td class="n${line.own && ' own'}"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" value="${line.order}"
+  <td class="n${line.own && ' own'}"><input data-number min="0" inputmode="decimal" autocomplete="off" class="num" value="${line.order}"
     aria-label="Order of ${line.part_no}"></td>
   <td class="case">${caseCell(line)}</td></tr>`
 

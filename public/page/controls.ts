@@ -1,7 +1,9 @@
 // Boxes, message lines and buttons, found by their ids.
-import { isNumberBox, tidy } from '../session/index.ts'
+import { numberIn, tidy } from '../session/index.ts'
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { rememberFocus } from './focus.ts'
+
+export { numberIn }
 
 /** How a message looks: as an error, as a success, or as something that is still going on. */
 export type Tone = 'bad' | 'ok' | 'busy'
@@ -23,15 +25,47 @@ export const boxOf = (id: string): HTMLInputElement => $<HTMLInputElement>(id)
 /** What is typed in a box, without blanks around it. */
 export const typedIn = (id: string): string => boxOf(id).value.trim()
 
-/** The number in a box; null when it is blank or no number. Blank is not zero. */
-export function numberIn(text: string): number | null {
-  const figure = text.trim() === '' ? NaN : Number(text)
-  return Number.isFinite(figure) ? figure : null
+/** What people call a box: its label. */
+export function boxName({ ariaLabel, labels }: HTMLInputElement): string {
+  const label = labels?.[0]
+  return ariaLabel || label?.firstChild?.textContent?.trim() || label?.textContent?.trim() || ''
 }
 
-/** Whether a number box holds text that is no number, such as 12+3. Some number boxes have become text boxes, which take anything. */
-export const isUnread = (box: HTMLInputElement): boolean =>
-  isNumberBox(box) && (box.validity.badInput || (box.value.trim() !== '' && numberIn(box.value) === null))
+/**
+ * Whether this is a box for a number. All of them are text boxes with the mark `data-number`: a browser's own number box hides what it can't read, such
+ * as 12+3, and a save would take it for blank.
+ */
+export const isNumberBox = (box: unknown): boolean =>
+  box instanceof HTMLInputElement && box.dataset.number !== undefined
+
+/**
+ * Why a typed text can't be saved as a number, as a sentence; blank if it can. A blank text is no number, and can. `name`: what the sentence calls it.
+ * `min`: the lowest number that it may be; blank if there is none.
+ */
+export function whyNoNumber(name: string, text: string, min: number | string = ''): string {
+  const figure = numberIn(text)
+  if (figure === null) return text.trim() && unreadWords(name)
+  return min === '' || figure >= Number(min) ? '' : `${name} has to be ${min} or more.`
+}
+
+const unreadWords = (name: string) => `${name} can’t be read. Type it again, or empty its box.`
+
+/** Why what is typed in a box can't be saved: it is no number, for instance, or a date without its year. Blank if it can. */
+function whyUnread(box: HTMLInputElement): string {
+  if (box.validity.badInput) return unreadWords(boxName(box))
+  // What is on file already may be lower than the box takes now. It stays until somebody changes it.
+  const min = box.value === box.defaultValue ? '' : box.min
+  return isNumberBox(box) ? whyNoNumber(boxName(box), box.value, min) : ''
+}
+
+export const isUnread = (box: HTMLInputElement): boolean => whyUnread(box) !== ''
+
+/**
+ * Why what is typed in an element can't be saved, for the first box that is wrong; blank if none is. Whatever saves or sends typed numbers asks this
+ * first, and writes nothing until the box is corrected. `host`: the element's CSS selector.
+ */
+export const whyUnreadIn = (host: string): string =>
+  [...document.querySelectorAll<HTMLInputElement>(`${host} input`)].map(whyUnread).find(Boolean) ?? ''
 
 /** Lets Enter in a box press a button. */
 export function enterPresses(box: string, button: string): void {

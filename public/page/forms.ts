@@ -8,10 +8,9 @@ import {
   type Insert,
   type Tables,
 } from '../data/index.ts'
-import { isNumberBox } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { client } from './client.ts'
-import { numberIn, withButtonOff } from './controls.ts'
+import { boxName, isNumberBox, numberIn, withButtonOff } from './controls.ts'
 import { refusal } from './write-outcome.ts'
 
 /** A checkbox holds true or false, every other control text. */
@@ -87,13 +86,7 @@ export const filledWith = (form: string, names: string[]): Record<string, Value>
 /** What people call a column: the label of its control. */
 export function labelOf(form: string, column: string): string {
   const box = $<HTMLFormElement>(form).elements.namedItem(column) as HTMLInputElement | null
-  const label = box?.labels?.[0]
-  return (
-    box?.ariaLabel ||
-    label?.firstChild?.textContent?.trim() ||
-    label?.textContent?.trim() ||
-    column.replaceAll('_', ' ')
-  )
+  return (box && boxName(box)) || column.replaceAll('_', ' ')
 }
 
 interface FormSave<Name extends keyof Tables> {
@@ -185,7 +178,7 @@ export const unsavedBoxes = (form: string, names: string[]): UnsavedBox[] =>
 
 /** What a save makes of a control's value: “12.50” is the number 12.5, and blanks around a text are left out. */
 const savedAs = (box: HTMLInputElement, value: Value) =>
-  typeof value === 'boolean' ? value : isNumberBox(box) ? numberIn(value) : value.trim()
+  typeof value === 'boolean' ? value : ((isNumberBox(box) ? numberIn(value) : null) ?? value.trim())
 
 /**
  * Puts back what was typed in a form before its page was loaded again. The form has to be filled with what is on file. If that has changed since, the

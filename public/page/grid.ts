@@ -1,6 +1,7 @@
 // Moves between boxes by keys as a spreadsheet does: people type with one hand while the other is on the stock.
 import { rnKeepInView } from '../session/index.ts'
 import { selectText } from '../theme/index.ts'
+import { numberIn } from './controls.ts'
 import { afterPress } from './press.ts'
 
 interface GridOptions {
@@ -117,7 +118,7 @@ export function wireGridKeys(
       if (!isBox(target) || target !== typed) return
       // The keypad reports a change while its box still has the focus. A 0 may remove the row, so `onBoxDone` is called for it only once the box has
       // been left.
-      if (target === document.activeElement && (event === 'focusout' || !Number(target.value))) return
+      if (target === document.activeElement && (event === 'focusout' || !numberIn(target.value))) return
       typed = null
       if (onBoxDone) afterPress(target.closest('tr')!, () => onBoxDone(target))
     })

@@ -19,14 +19,18 @@ export {
   yourLogin,
 } from './come-in.ts'
 export {
+  boxName,
   boxOf,
   enterPresses,
+  isNumberBox,
   isUnread,
   numberIn,
   onDateChosen,
   tell,
   tellSum,
   typedIn,
+  whyNoNumber,
+  whyUnreadIn,
   withButtonOff,
   withControlsOff,
   withDialogLocked,
@@ -91,6 +95,6 @@ export { unanswered, whyNot } from './unanswered.ts'
 export { backWords, keepUnsaved } from './unsaved.ts'
 export { views, waitBriefly, type Views } from './views.ts'
 export { addRemark, weekBox } from './week-box.ts'
-export { wireWheel } from './wheel.ts'
+export { wireArrows, wireWheel } from './wheel.ts'
 export { whoMay } from './who.ts'
 export { confirmChange, deleteRefusal, insertRefusal, refusal, whyFailed } from './write-outcome.ts'

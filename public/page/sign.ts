@@ -4,7 +4,7 @@ import { rnLoadSigners, rnSignerNames, type Signer } from '../data/index.ts'
 import { mayLeave, money, rnSignerChips, rnSignPad, toCents } from '../session/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { client } from './client.ts'
-import { tell } from './controls.ts'
+import { numberIn, tell } from './controls.ts'
 import { guardUnsavedWork } from './leave.ts'
 
 /** The columns of a signature: the drawing, or a note that the printed copy was signed. */
@@ -80,7 +80,7 @@ export async function maySignUnpriced(
  * was typed. `hasPaid`: whether the store has paid a part before.
  */
 export async function mayOverpay(amountBox: HTMLInputElement, due: number, hasPaid: boolean): Promise<boolean> {
-  const amount = toCents(Number(amountBox.value))
+  const amount = toCents(numberIn(amountBox.value) ?? 0)
   if (amount <= due) return true
   const words = `Was ${money(amount)} handed over${hasPaid ? ' now' : ''}?\n\nThat is more than the ${money(due)} that is due.`
   if (await rnConfirm(words, { ok: 'Yes', cancel: 'Correct it', isCostly: true })) return true

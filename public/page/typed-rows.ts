@@ -1,5 +1,6 @@
 // Redraws tables while somebody types in them: the box in use stays the same element, with its caret and its keypad.
 import { assign, draw, type Markup } from '../theme/index.ts'
+import { numberIn } from './controls.ts'
 
 /** Makes a cell look like the newly drawn one (`next`). A box in it stays the same element. */
 function patchCell(cell: Element, next: Element): void {
@@ -13,7 +14,7 @@ function patchCell(cell: Element, next: Element): void {
   assign(box, { className: nextBox.className, title: nextBox.title })
   // A box that has the focus isn't changed. What was typed there is taken over when the person leaves the box.
   if (box === document.activeElement) return
-  // Read from the markup, because a number box would drop an unfinished "3." from its `value`.
+  // A box that is drawn without a value keeps what is typed in it.
   const value = nextBox.getAttribute('value') ?? box.value
   if (box.value !== value) box.value = value
 }
@@ -44,7 +45,7 @@ function replaceAround(old: Element, next: Element, box: Element, newBox: Elemen
 
 /** Whether two boxes hold the same number: somebody who has typed 8 keeps that when 8.00 is on file. */
 const isSameNumber = (one: string, other: string) =>
-  one === other || (!!one && !!other && Number(one) === Number(other))
+  one === other || (numberIn(one) !== null && numberIn(one) === numberIn(other))
 
 /**
  * Redraws `host` around the box in use, which `selector` finds in the page and in the new markup. The box and its parents stay the same elements: a

@@ -1,8 +1,15 @@
 // The mouse wheel changes the number in the box in use by ones, never below 0. Over any other box it scrolls the page. A swipe on a
-// trackpad sends wheel events, too, dozens of them. It scrolls the page wherever the pointer is. What is typed after the wheel or an arrow in the box
-// replaces the number: 20 typed over 23 would otherwise make 2320.
+// trackpad sends wheel events, too, dozens of them. It scrolls the page wherever the pointer is.
 import { tidy } from '../session/index.ts'
-import { numberIn } from './controls.ts'
+import { isUnread, numberIn } from './controls.ts'
+
+/** Changes the number in a box by one. What is typed then replaces it: 20 typed over 23 would otherwise make 2320. */
+function step(box: HTMLInputElement, by: number): void {
+  if (isUnread(box)) return
+  box.value = tidy(Math.max(0, (numberIn(box.value) ?? 0) + by))
+  box.dispatchEvent(new Event('input', { bubbles: true }))
+  box.select()
+}
 
 export function wireWheel(body: HTMLElement): void {
   let lastAt = 0
@@ -22,33 +29,20 @@ export function wireWheel(body: HTMLElement): void {
         !event.deltaY
       )
         return
-      // Otherwise the browser itself would change a number that has arrows.
       event.preventDefault()
       // With Ctrl, the wheel is meant for the size of the page.
       if (event.ctrlKey) return
-      if (isSwipe) return scrollBy(0, event.deltaY)
-      box.value = tidy(Math.max(0, (numberIn(box.value) ?? 0) - Math.sign(event.deltaY)))
-      box.dispatchEvent(new Event('input', { bubbles: true }))
-      box.select()
+      if (isSwipe) scrollBy(0, event.deltaY)
+      else step(box, -Math.sign(event.deltaY))
     },
     { passive: false },
   )
-  wireArrows(body)
 }
 
-/** Has digits go into the box whose arrow was pressed last. Firefox leaves the focus in the box that had it before. */
-function wireArrows(body: HTMLElement): void {
-  /** The box that an arrow is changing, or has changed last. */
-  let changed: EventTarget | null = null
-  body.addEventListener('input', event => {
-    const { isTrusted, target, inputType } = event
-    // For an arrow, Firefox reports a replaced text, and other browsers say nothing of how the number was changed.
-    changed = isTrusted && (!inputType || inputType === 'insertReplacementText') ? target : null
-  })
-  body.addEventListener('click', ({ target }) => {
-    if (!(target instanceof HTMLInputElement) || target !== changed) return
-    changed = null
-    target.focus()
-    target.select()
+/** Has the arrows beside a number change it. They are a picture at the end of its box (`stock.css`). */
+export function wireArrows(body: HTMLElement): void {
+  body.addEventListener('click', ({ target, offsetX, offsetY }) => {
+    if (!(target instanceof HTMLInputElement) || target.dataset.rnKeypad !== undefined) return
+    if (offsetX > target.clientWidth - 22) step(target, offsetY < target.clientHeight / 2 ? 1 : -1)
   })
 }

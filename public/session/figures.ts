@@ -57,11 +57,24 @@ export const toThousandth = (qty: number): number => Number(qty.toFixed(3))
 export const tidy = (qty: number | string | null | undefined): string =>
   qty === null || qty === undefined || qty === '' ? '' : String(Number(Number(qty).toFixed(3)))
 
+/**
+ * The figure that somebody has typed; null if the text is blank or no figure, such as 12+3. Blank is not zero. `12,50` is 12.5 and `$1,250` is 1250:
+ * a comma is a decimal point, unless it separates thousands, as in all figures shown here.
+ */
+export function numberIn(text: string): number | null {
+  const plain = text
+    .replace(/[\p{Sc}%]/gu, '')
+    .replace(/(?<=[1-9][\d,\s]*)[,\s](?=\d{3}(?!\d))/g, '')
+    .trim()
+  const figure = plain.includes(',') ? plain.replace(/\.(?=\d{3}[.,])/g, '').replace(',', '.') : plain
+  return /^-?(\d+\.?|\d*\.\d+)$/.test(figure) ? Number(figure) : null
+}
+
 /** 22.5 for 0.225: shares are stored as fractions, and typed and read as percents. */
 export const percentOf = (fraction: number, places = 4): string => String(Number((fraction * 100).toFixed(places)))
 
 /** 0.225 for 22.5; null for what is no number. */
 export function fractionOf(percent: string | undefined): number | null {
-  const number = parseFloat(percent ?? '')
-  return Number.isNaN(number) ? null : Math.round(number * 10_000) / 1_000_000
+  const number = numberIn(percent ?? '')
+  return number === null ? null : Math.round(number * 10_000) / 1_000_000
 }

@@ -1,4 +1,3 @@
-import { setUpCommas } from './keypad/comma.ts'
 import { setUpKeypad } from './keypad/keypad.ts'
 import { setUpUndo } from './nav/undo.ts'
 
@@ -74,6 +73,7 @@ export {
   fractionOf,
   money,
   noSignal,
+  numberIn,
   percentOf,
   sum,
   tidy,
@@ -97,7 +97,7 @@ export {
 } from './login/guard.ts'
 export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetPassword } from './login/reset-link.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
-export { isNumberBox, makeTextBox, rnKeypad } from './keypad/keypad.ts'
+export { rnKeypad } from './keypad/keypad.ts'
 export {
   askDiscard,
   askPasswordNoted,
@@ -214,7 +214,6 @@ export {
 
 // Some tests import this file outside of a browser, where there is no page to set up.
 if (typeof document !== 'undefined') {
-  setUpCommas()
   setUpKeypad()
   setUpUndo()
 }

@@ -10,13 +10,11 @@ const isSearch = (box: EventTarget | null): box is HTMLInputElement =>
 export function selectText(box: HTMLInputElement): void {
   box.select()
   if (!box.matches(':active')) return
-  const { value } = box
-  // When the mouse button is released, the browser would put the caret into the text, and undo the selection. But if the press was on an arrow of a
-  // number box, the value has changed. Then the browser has to see the release, or it would go on counting.
+  // When the mouse button is released, the browser would put the caret into the text, and undo the selection.
   document.addEventListener(
     'mouseup',
     event => {
-      if (event.target === box && box.value === value) event.preventDefault()
+      if (event.target === box) event.preventDefault()
     },
     { capture: true, once: true },
   )

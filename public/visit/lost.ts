@@ -1,5 +1,5 @@
 // The dialog for lost sales: parts that the customer wanted and the van didn't have. It also closes a call on which nothing was sold.
-import { askChoice, boxOf, tell, typedIn, withDialogLocked } from '../page/index.ts'
+import { askChoice, boxOf, numberIn, tell, typedIn, withDialogLocked } from '../page/index.ts'
 import { closeModal, openModal, rnCanonRow, tidy } from '../session/index.ts'
 import { $, assign, draw, element, html } from '../theme/index.ts'
 import { keyOf, unreadWords } from './catalogue.ts'
@@ -19,7 +19,7 @@ import { isShowing } from './views.ts'
 function lostRow(part = '', qty: number | null = null): HTMLElement {
   const row = element(html`<div class="row lost">
     <input data-part list="lostParts" value="${part}" placeholder="part number" aria-label="Part number" autocomplete="off" spellcheck="false">
-    <input data-qty type="number" min="0" step="any" inputmode="decimal" class="num" value="${qty}" placeholder="qty" aria-label="Quantity">
+    <input data-qty data-number min="0" inputmode="decimal" class="num" value="${qty}" placeholder="qty" aria-label="Quantity">
     <button type="button" class="btn quiet" title="Take this line off" aria-label="Take this line off">✕</button></div>`)
   row.querySelector('button')!.addEventListener('click', () => row.remove())
   return row
@@ -108,7 +108,7 @@ function readLost(): { lost: LostSale[]; wrong: string[] } {
   const [found, wrong]: [Map<string, LostSale>, string[]] = [new Map(), []]
   for (const row of $('lostRows').children) {
     const part = row.querySelector<HTMLInputElement>('[data-part]')!.value.trim()
-    const qty = Number(row.querySelector<HTMLInputElement>('[data-qty]')!.value) || 0
+    const qty = numberIn(row.querySelector<HTMLInputElement>('[data-qty]')!.value) ?? 0
     if (!part && qty <= 0) continue
     const product = rnCanonRow(part)
     const line =

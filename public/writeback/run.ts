@@ -1,6 +1,6 @@
 // Updates many cards, one after another: each is read, written, read back and saved before the next is opened.
 import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
-import { boxOf, client, numberIn, tell, withViewLocked } from '../page/index.ts'
+import { boxOf, client, numberIn, tell, whyUnreadIn, withViewLocked } from '../page/index.ts'
 import { openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon, sum } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
 import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
@@ -32,6 +32,8 @@ export async function run(chosen: Card[]): Promise<void> {
   const from = boxOf('from').value
   /** How many days after a call on the card another one is still taken for the same call. */
   const near = Math.max(0, Math.trunc(numberIn(boxOf('near').value) ?? 0))
+  const unread = whyUnreadIn('#choices')
+  if (unread) return tell('msg', unread)
   if (!cards.length) return tell('msg', 'Those are not .xlsx runsheets.')
   if (!territory) return tell('msg', 'No territory to read visits for.')
   if (!from) return tell('msg', 'Say which date to read visits from.')

@@ -596,7 +596,11 @@ test('a sum is no figure, on a tablet either: it is named, and the figure on fil
   const page = await open(admin, { on: tablet })
   await box(page, 'par').fill('')
   await box(page, 'par').pressSequentially('12+3')
-  expect(await save(page)).toBe('Stock level of A can’t be read. Type it again, or empty its box.')
+  for (const redraw of ['[data-sadd]', '[data-sview=pricing]', '[data-sview=stock]']) {
+    expect(await save(page)).toContain('Stock level of A can’t be read. Type it again, or empty its box.')
+    await page.locator(redraw).click()
+  }
+  expect(await box(page, 'par').first().inputValue()).toBe('12+3')
   expect(await stored('par::int')).toEqual([[6]])
 })
 

@@ -271,7 +271,7 @@ test('on a tablet the keypad types a column of figures', async () => {
   }
   expect(await Promise.all(['1', '2', '3'].map(async part => (await stored(part)).case_qty))).toEqual([6, 8, 24])
   await page.locator('#d_case_qty').fill('1+2')
-  expect(await save(page)).toBe('One of the figures is not a number — nothing was saved.')
+  expect(await save(page)).toBe('Units per case can’t be read. Type it again, or empty its box.')
 })
 
 describe('figures typed faster than the line answers', () => {
@@ -289,7 +289,6 @@ describe('figures typed faster than the line answers', () => {
 
   test.each([
     ['a keyboard', {}, typeKey],
-    ['a keyboard in Firefox', { userAgent: 'Firefox/130.0' }, typeKey],
     ['the keypad', tablet, tapKey],
   ])('on %s land each in its own product', async (_, options, press) => {
     for (const part of parts) await aProduct(part, { size_oz: 88 })
@@ -319,7 +318,7 @@ describe('figures typed faster than the line answers', () => {
     slow(answer)
     for (const key of ['1', 'Enter', '6', '-', '3', 'Enter', '7', 'Enter']) await page.keyboard.press(key)
     answer.open()
-    await settles(() => page.locator('#d_size_oz:invalid').count()).toBe(1)
+    await settles(() => said(page)).toBe('Size (oz) can’t be read. Type it again, or empty its box.')
     await quiet(page)
     expect([await onFile(), await page.locator('#d_part').inputValue()]).toEqual([['1', null, null, null, null], '2'])
   })

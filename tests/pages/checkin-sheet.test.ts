@@ -681,7 +681,7 @@ test.each([
   await box('exp_gas').click()
   await page.keyboard.type('12-')
   await page.locator('#save').click()
-  await says('saveMsg').toBe('One of the figures is not a number — nothing was saved.')
+  await says('saveMsg').toBe('Gas can’t be read. Type it again, or empty its box.')
   expect((await onFile()).sheet).toBe(undefined)
 })
 

@@ -209,13 +209,25 @@ test('what is added below is whole, and not for paper that somebody else has pul
 
 test('nobody counts less than nothing on a shelf; an order below it comes back', async () => {
   await count({})
-  const typed = []
-  for (const what of ['par', 'count', 'order'] as const) {
-    await box('109', what).click()
-    await page.keyboard.type('-3')
-    typed.push(await box('109', what).inputValue())
+  await box('109', 'order').fill('-3')
+  for (const [what, name] of [
+    ['par', 'Stock level'],
+    ['count', 'Count'],
+  ] as const) {
+    await box('109', what).fill('-3')
+    await page.locator('#saveVisit').click()
+    await settles(() => words('#sheetMsg')).toBe(`${name} of 109 has to be 0 or more.`)
+    await box('109', what).fill('3')
   }
-  expect(typed).toEqual(['6', '', '-3'])
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved/)
+  expect(
+    await site.backend.sql(
+      `select par_at_visit::int, counted::int, ordered::int from rn_visit_lines l join rn_visits v on v.id = visit_id
+       where v.account_id = $1 and part_no = '109'`,
+      [store.id],
+    ),
+  ).toEqual([{ par_at_visit: 3, counted: 3, ordered: -3 }])
 })
 
 test('a catalogue that comes late is not taken for an empty one, and its names find the prices', async () => {

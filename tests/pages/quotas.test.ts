@@ -99,6 +99,14 @@ test('a typed figure keeps its neighbour, whatever could be read, and how quickl
   await page.getByRole('button', { name: 'Cancel' }).click()
   await settles(() => box('2025-11-28').inputValue()).toBe('')
 
+  // What is no figure stays in its box, too, and is named.
+  await box('2025-11-28').fill('12+3')
+  await page.keyboard.press('Enter')
+  await settles(message).toBe(
+    'The figure for the week ending 11/28/2025 can’t be read. Type it again, or empty its box.',
+  )
+  expect(await box('2025-11-28').inputValue()).toBe('12+3')
+
   // Without signal, the figure stays in its box. It is saved when the box is left again.
   await site.line.cut()
   await box('2025-11-28').fill('700')
@@ -251,7 +259,7 @@ test('a year is set up once, however often it is sent, and a change leaves what 
     await field(name).press('End')
     await page.keyboard.type('-')
     await page.getByRole('button', { name: 'Save' }).click()
-    await settles(() => words(page, '#planMsg')).toBe('One of the figures is not a number.')
+    await settles(() => words(page, '#planMsg')).toMatch(/ can’t be read\. Type it again, or empty its box\.$/)
     await field(name).fill(was)
   }
   await site.backend.sql('update rn_sales_plans set bonus_quota = 450000 where territory_id = $1', [north.id])

@@ -133,63 +133,6 @@ describe('the number keypad', () => {
     expect(await shown(page)).toBe(false)
   })
 
-  test.each([
-    ['a keyboard', {}],
-    ['a keyboard beside the keypad', tablet],
-  ])('a comma that is typed on %s is a decimal one, unless it is one of thousands', async (_, on) => {
-    const page = await open(rep, grid(1), { ...on, permissions: ['clipboard-read', 'clipboard-write'] }, listen)
-    const box = page.locator('#b0')
-    const figures = { '12,50': '12.50', ',5': '.5', '-0,125': '-0.125', '1,250': '1250', '1,250,000.75': '1250000.75' }
-    for (const [typed, figure] of Object.entries({ ...figures, '1.250': '1.250' })) {
-      await box.selectText()
-      await page.keyboard.type(typed)
-      expect([typed, await box.inputValue()]).toEqual([typed, figure])
-    }
-    const others = { '1.250,75': '1250.75', '$1,250.50 ': '1250.50', '5 %': '5', '1.2e3': '1.2e3' }
-    for (const [copied, figure] of Object.entries({ ...figures, ...others })) {
-      await page.evaluate(text => navigator.clipboard.writeText(text), copied)
-      await box.selectText()
-      await page.keyboard.press('Control+v')
-      expect([copied, await box.inputValue()]).toEqual([copied, figure])
-    }
-  })
-
-  test.each([
-    ['a keyboard', {}],
-    ['a keyboard beside the keypad', tablet],
-  ])('a letter, sign or arrow key that slips into a figure on %s is left out', async (_, on) => {
-    const page = await open(rep, grid(1), on, listen)
-    await page.locator('#b0').selectText()
-    await page.keyboard.type('$12e5 %.,5')
-    await page.keyboard.press('ArrowDown')
-    expect(await page.locator('#b0').inputValue()).toBe('125.5')
-    // A calculation never becomes another figure.
-    for (const typed of ['3*12', '1/2']) {
-      await page.locator('#b0').selectText()
-      await page.keyboard.type(typed)
-      expect(await page.locator('#b0').evaluate((box: HTMLInputElement) => Number(box.value || NaN))).toBeNaN()
-    }
-  })
-
-  test('a text box with the keypad takes any text', async () => {
-    const page = await open(rep, '<input id="b0" class="num">', tablet, listen)
-    await page.locator('#b0').focus()
-    await page.keyboard.type('2 1/2')
-    expect(await page.locator('#b0').inputValue()).toBe('2 1/2')
-  })
-
-  test('a figure below 0 is refused where none may be, and never becomes another one', async () => {
-    const page = await open(rep, '<input id="b0" type="number" min="0" value="7">', {}, listen)
-    const box = page.locator('#b0')
-    const stands = () => box.evaluate((one: HTMLInputElement) => [one.value, one.validationMessage])
-    await box.selectText()
-    await page.keyboard.type('-4')
-    expect(await stands()).toEqual(['7', 'A figure here is 0 or more.'])
-    await page.keyboard.press('Backspace')
-    await page.keyboard.type('4')
-    expect(await stands()).toEqual(['4', ''])
-  })
-
   test('keeps the box that it types into in view, with the rows that come next', async () => {
     const low =
       '<style>td { padding: 0; border: 0 } td input { height: 24px; min-height: 0 !important; padding: 0 !important }</style>'

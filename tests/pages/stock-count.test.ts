@@ -347,7 +347,7 @@ test('what is no number is not taken for a line that nobody counted', async () =
   await startCount({ B: '2' })
   await row('A').locator('input').pressSequentially('12+3')
   await page.locator('#countPost').click()
-  await settles(() => words('#countMsg')).toBe('No number is typed for A — correct it, or empty the box.')
+  await settles(() => words('#countMsg')).toBe('The quantity of A can’t be read. Type it again, or empty its box.')
   await row('A').locator('input').fill('15')
   await post()
   await shows('hand')

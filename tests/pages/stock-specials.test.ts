@@ -46,7 +46,7 @@ test('asked for in a rep’s name, once, changed and withdrawn', async () => {
   expect(await words(page, '#soMsg')).toBe('Pick the account this is for.')
   await page.locator('#soAcct').selectOption(store.id)
   await page.locator('#soFor').selectOption('Rae')
-  await ask(page, 'S1', '1e99')
+  await ask(page, 'S1', `1${'0'.repeat(99)}`)
   await settles(() => words(page, '#soMsg')).toBe(
     'Could not raise the request: 1e+99 on one order? Check the quantity.',
   )

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
-import { settles, stopTime, tablet } from './kit.ts'
+import { stopTime, tablet } from './kit.ts'
 import { has, trial } from './trial.ts'
 
 const open = trial()
@@ -210,16 +210,6 @@ test('when a page has to be loaded again, its boxes hold what it has put there, 
     await tick.press('Space')
     expect(await tick.isChecked()).toBe(isOn)
   }
-})
-
-test('the mouse wheel scrolls the page, also over a figure that was just typed', async () => {
-  const page = await open({ trial: '<input id="paid" type="number" step="0.01"><p style="height: 3000px">' })
-  await page.goto('trial.html')
-  await page.locator('#paid').fill('127.50')
-  await page.locator('#paid').hover()
-  await page.mouse.wheel(0, 100)
-  await settles(() => page.evaluate(() => scrollY)).toBeGreaterThan(0)
-  expect(await page.locator('#paid').inputValue()).toBe('127.50')
 })
 
 test('print prepares the page, then takes the shell’s bridge, or the browser when that fails', async () => {

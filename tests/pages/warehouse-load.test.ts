@@ -458,10 +458,15 @@ test('less than nothing can’t be pulled, and what is not said is asked for', a
   await box(page, 'A').fill('')
   await page.locator('#sheetPull').click()
   await says(page, 'Type what you pulled for A first — 0 is fine if none of it was there.')
-  await box(page, 'A').pressSequentially('-5')
-  expect(await box(page, 'A').inputValue()).toBe('')
-  await page.keyboard.press('Backspace')
-  await page.keyboard.type('5')
+  for (const [typed, why] of [
+    ['-5', 'The quantity of A has to be 0 or more.'],
+    ['1+4', 'The quantity of A can’t be read. Type it again, or empty its box.'],
+  ] as const) {
+    await box(page, 'A').fill(typed)
+    await page.locator('#sheetSave').click()
+    await says(page, why)
+  }
+  await box(page, 'A').fill('5')
   await page.locator('#sheetPull').click()
   await says(page, 'Pulled — somebody else verifies it.')
   expect(await lines()).toEqual(['A 12 5'])

@@ -102,13 +102,13 @@ describe.skipIf(!readyWebKit())('in WebKit', () => {
     await tablet.open(`${site.url}visit.html?t=${territory.id}`)
     await tablet.click('#pickRows tr.click td:nth-child(2)')
     const [counted, order] = ['#sheetRows [data-box=count]', '#sheetRows [data-box=order]']
-    // Safari takes any sign into a number box, and then says that the box is blank.
-    await tablet.type(counted, '$1(0.0.')
+    await tablet.type(counted, '10,0')
     await value(order).toBe('2')
     await tablet.click(order)
-    // A sum isn't calculated. Without its sign, this one would be 12.
+    // A sum isn't calculated. It stays as it was typed.
     await tablet.type(counted, '1+2')
-    await value(counted).toBe('')
+    await value(counted).toBe('1+2')
+    await value(order).toBe('')
     await tablet.click(order)
     // A click selects the figure in a box, so typing replaces it.
     await tablet.type(counted, '7')

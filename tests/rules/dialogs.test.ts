@@ -7,7 +7,7 @@ import {
   RN_VISIT_MAIL_DEFAULT,
   RN_VISIT_MAIL_FIELDS,
 } from '../../public/session/mail/eml.ts'
-import { toCents } from '../../public/session/figures.ts'
+import { numberIn, toCents } from '../../public/session/figures.ts'
 import { typeKey } from '../../public/session/keypad/keys.ts'
 import { rnManagerGroups, rnNoticeCovers, rnRepeatWords } from '../../public/session/dates/repeats.ts'
 import { rnCleanName, rnSignerNames } from '../../public/data/signers.ts'
@@ -31,6 +31,26 @@ test('money rounds half a cent up', () => {
   expect([12.346, 1.005, 1000.005, 0.004, 1200, 0.1 + 0.2 - 0.3, 3e21].map(toCents)).toEqual([
     12.35, 1.01, 1000.01, 0, 1200, 0, 3e21,
   ])
+})
+
+test('a typed figure may have a decimal comma, commas of thousands and a sign for money; a calculation is no figure', () => {
+  const figures = {
+    '12,50': 12.5,
+    ',5': 0.5,
+    '-0,125': -0.125,
+    '0,500': 0.5,
+    '1,250': 1250,
+    '1,250,000.75': 1_250_000.75,
+    '1.250': 1.25,
+    '1.250,75': 1250.75,
+    '$1,250.50 ': 1250.5,
+    '1 250': 1250,
+    '5 %': 5,
+    '3.': 3,
+  }
+  for (const [typed, figure] of Object.entries(figures)) expect([typed, numberIn(typed)]).toEqual([typed, figure])
+  const others = ['', ' ', '-', '.', '12+3', '3*12', '3x12', '1/2', '12e5', '1.2.3', '12,34.5', '12 5', 'Infinity']
+  expect(others.filter(typed => numberIn(typed) !== null)).toEqual([])
 })
 
 describe('a notice', () => {

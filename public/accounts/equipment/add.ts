@@ -1,5 +1,5 @@
 // The row that new machines are typed into. It stays open after each one, because machines arrive in batches.
-import { isFocusLost, numberIn } from '../../page/index.ts'
+import { isFocusLost, isUnread, numberIn } from '../../page/index.ts'
 import { askDiscard, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
@@ -95,7 +95,7 @@ export async function addMachine(): Promise<void> {
     eqSay('Which part number?')
     return part.focus()
   }
-  const wrongBox = [placed, cost].find(box => !box.checkValidity())
+  const wrongBox = [placed, cost].find(isUnread)
   if (wrongBox) {
     eqSay(wrongBox === cost ? 'The cost has to be a dollar amount, 0 or more.' : 'That is not a date.')
     return wrongBox.focus()

@@ -84,7 +84,7 @@ export const addRows = (): Markup => html`
     <td data-label="Description"><input name="description" placeholder="what the machine is" aria-label="Description" autocomplete="off"></td>
     <td data-label="Serial"><input name="serial" placeholder="serial number" aria-label="Serial number" autocomplete="off"></td>
     <td data-label="Placed"><input name="placed" type="date" aria-label="Placed"></td>
-    <td class="n" data-label="Cost"><input name="cost" type="number" inputmode="decimal" step="0.01" min="0" placeholder="dollars" aria-label="Cost"></td>
+    <td class="n" data-label="Cost"><input name="cost" data-number inputmode="decimal" step="0.01" min="0" placeholder="dollars" aria-label="Cost"></td>
     <td class="acts">${actButton('close', 'Cancel')} ${actButton('add', 'Add')}</td>
   </tr>
   <tr class="adding" data-id="from"><td colspan="6"><label>From <select id="eqFrom" title="Where the machine comes from"></select></label></td></tr>`

@@ -1,5 +1,5 @@
 // The view in which a new account is typed in or imported. An admin creates it at once; anybody else requests it from the distributor.
-import { guardUnsavedWork, tell, typedIn } from '../../page/index.ts'
+import { guardUnsavedWork, tell, typedIn, whyUnreadIn } from '../../page/index.ts'
 import { askDiscard, hasUnsavedInput, markClean, norm } from '../../session/index.ts'
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { clearImport, hasUnsavedReview, isImporting, wireImport } from '../bulk/pane.ts'
@@ -73,8 +73,8 @@ async function createOrRequest(): Promise<void> {
     say(why)
     return $('m_name').focus()
   }
-  const untitledWords = whyUntitled(liveContacts('m_'))
-  if (untitledWords) return say(untitledWords)
+  const refused = whyUntitled(liveContacts('m_')) || whyUnreadIn('#typePane')
+  if (refused) return say(refused)
   // The form is locked: what is typed now would be missing in the account.
   const boxInUse = document.activeElement
   view().inert = true

@@ -1,6 +1,6 @@
 // The cards of an account's record, and which of them hold unsaved changes.
 import { inDoubt } from '../../data/index.ts'
-import { afterPress, isUnread } from '../../page/index.ts'
+import { afterPress, boxName, isUnread, whyUnreadIn } from '../../page/index.ts'
 import { askDiscard } from '../../session/index.ts'
 import { $, isCovered } from '../../theme/index.ts'
 import { page, type Account } from '../state.ts'
@@ -86,20 +86,14 @@ function asText(state: unknown): string {
 export const isChanged = (card: RecordCard): boolean =>
   savedStates.has(card) && asText(savedStates.get(card)) !== asText(card.state?.())
 
-/**
- * The names of a card's boxes that can't be read, such as a date without its year, or 12+3. Their values count as blank, or as 12, so a save would
- * replace those on file.
- */
+/** The names of a card's boxes that can't be read, such as a date without its year, or 12+3. */
 export const unreadBoxes = ({ at }: RecordCard): string[] =>
-  (at ? [...$(at).querySelectorAll('input')] : [])
-    .filter(box => box.validity.badInput || isUnread(box))
-    .map(({ ariaLabel, labels }) => ariaLabel || labels?.[0]?.firstChild?.textContent?.trim() || '')
+  (at ? [...$(at).querySelectorAll('input')] : []).filter(isUnread).map(boxName)
 
 /** Saves one card. Until that has succeeded, any of its changes may be on file or not, so they count as doubtful. */
 export async function saveCard(card: RecordCard, account: Account): Promise<SaveOutcome> {
-  const [unread] = unreadBoxes(card)
-  if (unread !== undefined)
-    return { failed: `${unread} can’t be read. Type it again, or empty its box.`, after: 'Saved' }
+  const unread = card.at && whyUnreadIn(`#${card.at}`)
+  if (unread) return { failed: unread, after: 'Saved' }
   const [now, was] = [card.state?.(), savedState(card)]
   noteSaved(card, inDoubt(was, now))
   const step = (await card.save?.(account, now, was)) ?? {}

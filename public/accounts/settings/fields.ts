@@ -1,5 +1,5 @@
 // The settings of a store, defined once: what the form shows of each column, and what is stored of what was typed.
-import { PAY_WAYS } from '../../session/index.ts'
+import { fractionOf, numberIn, PAY_WAYS } from '../../session/index.ts'
 import type { Settings } from '../state.ts'
 
 /** A box of the settings form. */
@@ -103,12 +103,11 @@ export function rnPct(fraction: number | string | null | undefined): string {
 export const boxText = ({ column, percent }: Field, row: Partial<Settings> | undefined): string =>
   percent ? rnPct(row?.[column] as number | null) : String(row?.[column] ?? '')
 
-/** The value to store for what was typed. The box itself checks `min` and `max`. */
+/** The value to store for what was typed. */
 export function valueToStore({ kind, step, percent }: Field, typed: string): string | number | null {
   if (kind !== 'number') return typed.trim() || null
-  const figure = step ? parseFloat(typed) : parseInt(typed, 10)
-  if (Number.isNaN(figure)) return null
-  return percent ? Math.round(figure * 10_000) / 1_000_000 : figure
+  const figure = percent ? fractionOf(typed) : numberIn(typed)
+  return step || figure === null ? figure : Math.trunc(figure)
 }
 
 /** An account's settings as the form holds them, by column. */

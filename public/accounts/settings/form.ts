@@ -20,7 +20,7 @@ function controlHtml(prefix: Prefix, { column, kind, min, max, step, length }: F
     return html`<select id="${id}"><option value=""></option>${TERMS.map(term => html`<option value="${term}">${term}</option>`)}</select>`
   if (kind === 'notes') return html`<textarea id="${id}" rows="2"></textarea>`
   if (kind === 'text') return html`<input id="${id}" autocomplete="off"${length && html` maxlength="${length}"`}>`
-  return html`<input id="${id}" type="number" inputmode="${step ? 'decimal' : 'numeric'}" autocomplete="off" min="${min}"${
+  return html`<input id="${id}" data-number inputmode="${step ? 'decimal' : 'numeric'}" autocomplete="off" min="${min}"${
     max && html` max="${max}"`
   }${step && html` step="${step}"`}>`
 }

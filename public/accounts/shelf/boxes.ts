@@ -30,7 +30,7 @@ export function markupState(line: Line, { price }: Figures): BoxState {
   }
   return {
     readOnly: false,
-    value: rnPct(line.markup),
+    value: rnPct(line.markup) || asText(line.markup),
     placeholder: rnPct(price.markupForBasis),
     title: `This line's markup as a percent over cost — ${percent(price.markupForBasis)} today. Empty follows the account.`,
   }

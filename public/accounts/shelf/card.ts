@@ -1,7 +1,7 @@
 // The card Products / Pricing: which parts a store carries, how many, and at what price. It is saved with the rest of the record.
 import { rnFetchAll } from '../../data/index.ts'
-import { clipFarRows, client, wireGridKeys } from '../../page/index.ts'
-import { makeTextBox, rnKeypad } from '../../session/index.ts'
+import { clipFarRows, client, numberIn, wireGridKeys } from '../../page/index.ts'
+import { fractionOf, rnKeypad } from '../../session/index.ts'
 import { $, assign, draw, html, rnSay } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
 import { refill, savedState, type RecordCard } from '../record/cards.ts'
@@ -34,7 +34,7 @@ const viewNames = { stock: 'Stock', pricing: 'Pricing' }
 
 /** A box above the shelf for a setting of the account: its labor rate or its markup. */
 const accountBox = (id: string, column: string, words: string, step: number) => html`<label class="f">${words}
-  <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
+  <input id="${id}" data-of="${column}" class="num" data-number min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
 
 /** Every line as it would be saved. Each keystroke asks for the lines many times, so they are kept until the current event is handled. */
 let linesToSave: LineToSave[] | null = null
@@ -70,8 +70,7 @@ export function renderShelf(): void {
     <button type="button" class="btn" data-sadd>+ Add a line</button>`,
   )
   clipFarRows([...$('shelfList').querySelectorAll<HTMLElement>('tbody > tr')])
-  rnKeypad.claim($('shelfList'), 'input[type=number]')
-  for (const box of $('shelfList').querySelectorAll<HTMLInputElement>('[data-of]')) makeTextBox(box)
+  rnKeypad.claim($('shelfList'), '[data-number]')
   if (scrolledBy) $('shelfList').querySelector('.scroll')!.scrollLeft = scrolledBy
 }
 
@@ -122,12 +121,15 @@ function seedShelf(account: Account): void {
   void refreshCosts(account)
 }
 
-/** What a line holds in the column `key` once `typed` is in its box. A markup is typed as a percent, and held as a fraction. */
+/**
+ * What a line holds in the column `key` once `typed` is in its box. A markup is typed as a percent, and held as a fraction. What is no number, such as
+ * 12+3, is held as it was typed: the box still shows it when the shelf is drawn anew, and the save names it.
+ */
 function valueOfTyped(key: string, typed: string): unknown {
   if (key === 'part_no' || key === 'service_label') return typed
-  const figure = key === 'par' ? parseInt(typed, 10) : parseFloat(typed)
-  if (Number.isNaN(figure)) return null
-  return key === 'markup' ? Math.round(figure * 10_000) / 1_000_000 : figure
+  const figure = key === 'markup' ? fractionOf(typed) : numberIn(typed)
+  if (figure === null) return typed.trim() || null
+  return key === 'par' ? Math.trunc(figure) : figure
 }
 
 /** Takes over what somebody has typed or ticked in a line. */
@@ -222,11 +224,9 @@ export function wireShelf(): void {
     controlOf('f_', box.dataset.of).value = box.value
     repriceAll()
   })
-  // Labor rate and markup are also in the settings form. Typing there changes the prices on the shelf, too. All four are text boxes: a number box with
-  // 60+5 in it would be copied as a blank, and the save would delete the figure on file.
+  // Labor rate and markup are also in the settings form. Typing there changes the prices on the shelf, too.
   for (const column of ['labor_rate', 'markup']) {
     const control = controlOf('f_', column)
-    makeTextBox(control)
     control.addEventListener('input', () => {
       const box = list.querySelector<HTMLInputElement>(`[data-of=${column}]`)
       if (box) box.value = control.value

@@ -1,6 +1,6 @@
 // What a line of the shelf costs and is sold at. The database prices saved lines with the same arithmetic, for documents and reports: whoever changes
 // it here has to change it there, too.
-import { toCents } from '../../session/index.ts'
+import { numberIn, toCents } from '../../session/index.ts'
 import type { Line } from './lines.ts'
 
 /** A figure as it is typed in a box, or as it is stored. */
@@ -8,8 +8,8 @@ type Figure = number | string | null | undefined
 
 /** The number in a figure that was typed or is stored; null without one. */
 export function num(figure: Figure): number | null {
-  const number = typeof figure === 'string' && !figure.trim() ? NaN : Number(figure ?? NaN)
-  return Number.isFinite(number) ? number : null
+  if (typeof figure === 'string') return numberIn(figure)
+  return Number.isFinite(figure) ? (figure as number) : null
 }
 
 /** Dollars as text with two decimals. */
@@ -145,7 +145,7 @@ export function totalService(line: Line, { retail }: PriceRow, { charge }: Labor
 export const pmoney = (figure: number | null): string =>
   figure === null ? '—' : figure === 0 ? '' : `$${inCents(figure)}`
 /** A figure as text, but blank for 0: for boxes in which a blank and 0 mean the same. */
-export const zed = (figure: Figure): string => (num(figure) ? String(figure) : '')
+export const zed = (figure: Figure): string => (num(figure) === 0 ? '' : String(figure ?? ''))
 /** A calculated figure as text, but blank for 0: for boxes that show it in grey or read-only. */
 export const fixed = (figure: Figure): string => (num(figure) ? inCents(num(figure)!) : '')
 /** A number of services, with two decimals at most. */

@@ -77,7 +77,7 @@ function textOf(box: HTMLInputElement): string {
   if (box.type === 'checkbox') return box.checked ? '✓' : ''
   const greyText = box.placeholder === 'what it is' || box.dataset.k === 'part_no' ? '' : box.placeholder
   const shown = box.value.trim() || greyText
-  return shown && box.closest('.cash') ? `$${inCents(Number(shown))}` : shown
+  return num(shown) !== null && box.closest('.cash') ? `$${inCents(num(shown)!)}` : shown
 }
 
 /**

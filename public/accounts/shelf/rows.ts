@@ -35,7 +35,7 @@ function box(
   // The attributes of a box for text, or of one for a figure.
   const kind = text
     ? html`autocomplete="off" spellcheck="false"`
-    : html`type="number" min="0" step="${step}" inputmode="${step === 1 ? 'numeric' : 'decimal'}" autocomplete="off"`
+    : html`data-number min="0" step="${step}" inputmode="${step === 1 ? 'numeric' : 'decimal'}" autocomplete="off"`
   const classes = [!text && 'num', cls, mark?.cls].filter(Boolean).join(' ')
   return html`<input data-s="${i}" data-k="${key}" ${kind} class="${classes}" value="${value}" placeholder="${placeholder}"
     title="${mark?.title ?? title}"${readOnly && html` readonly`}${

@@ -10,7 +10,7 @@ import {
   tellsOutcome,
   type FormRow,
 } from '../../data/index.ts'
-import { client, deleteRefusal, refusal } from '../../page/index.ts'
+import { client, deleteRefusal, refusal, whyNoNumber } from '../../page/index.ts'
 import { assign, counted } from '../../theme/index.ts'
 import type { SaveOutcome } from '../record/cards.ts'
 import { page, type Account, type ShelfLine } from '../state.ts'
@@ -63,7 +63,7 @@ export function lineToSave(line: Line & { id: string }, place: number): LineToSa
     source: line.source || 'card',
     place,
   } as LineToSave
-  for (const key of figureColumns) toSave[key] = num(line[key])
+  for (const key of figureColumns) toSave[key] = num(line[key]) ?? (line[key] || null)
   return toSave
 }
 
@@ -274,9 +274,12 @@ function whyNotSavable(): string {
   if (parts.length)
     return `this account lists ${parts.join(', ')} more than once. A part can only appear once — merge the lines or remove one.`
   const nameless = shelf.SHELF.find(line => saysAnything(line) && !line.part_no.trim())
-  return nameless
-    ? `${nameless.service_label?.trim() || 'a line'} needs a part number. Type it, or remove the line.`
-    : ''
+  if (nameless) return `${nameless.service_label?.trim() || 'a line'} needs a part number. Type it, or remove the line.`
+  // `saveCard` sees only the boxes of the view that shows, Stock or Pricing.
+  const unread = shelf.SHELF.flatMap(line =>
+    figureColumns.map(key => whyNoNumber(`${headings[key]} of ${line.part_no}`, String(line[key] ?? ''))),
+  )
+  return unread.find(Boolean) ?? ''
 }
 
 /** Lines that somebody else has added, for a product that is about to be added here, too. */

@@ -1,7 +1,7 @@
 // The forms for the distributor's letterhead, for when the count sheet suggests whole cases of OEM parts, for the price list of machines, and for the
 // day on which the week ends.
 import type { Row } from '../../data/index.ts'
-import { client, fill, mayFill, newest, onSubmit, readAgainLater, readForm, tell } from '../../page/index.ts'
+import { client, fill, mayFill, newest, numberIn, onSubmit, readAgainLater, readForm, tell } from '../../page/index.ts'
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -108,8 +108,8 @@ async function saveLetterhead(): Promise<void> {
 async function saveCaseLimits(): Promise<void> {
   const typed = readForm('bands', ['oem_case_high', 'oem_case_low'])
   const columnsOf = (given: typeof typed) => ({
-    oem_case_high: Number(given.oem_case_high),
-    oem_case_low: Number(given.oem_case_low),
+    oem_case_high: numberIn(given.oem_case_high!) ?? NaN,
+    oem_case_low: numberIn(given.oem_case_low!) ?? NaN,
   })
   const { oem_case_high: high, oem_case_low: low } = columnsOf(typed)
   const problem = caseLimitsProblem(high, low)

@@ -10,6 +10,7 @@ import {
   readWarehouse,
   tell,
   ticksOf,
+  whyUnreadIn,
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -73,6 +74,8 @@ function offerManagers(): void {
 }
 
 async function save(): Promise<void> {
+  const unread = whyUnreadIn('#rules')
+  if (unread) return tell('rulesMsg', unread)
   const names = boxes().map(({ name }) => name)
   const typed: Typed = { ...readForm('rules', names), ...ticksOf('rules') }
   const rules = readRules(typed)

@@ -1,6 +1,6 @@
 // The settings as somebody types them and as they are stored: shares are typed as percents and stored as fractions.
 import type { Insert, Row } from '../../data/index.ts'
-import { fractionOf, percentOf, RN_DAYS, rnLateDays } from '../../session/index.ts'
+import { fractionOf, numberIn, percentOf, RN_DAYS, rnLateDays } from '../../session/index.ts'
 import { withAnd } from '../../theme/index.ts'
 
 /** A prefix for document numbers: the initials of the distributor's name, or nothing if that is a single word. */
@@ -122,7 +122,7 @@ export function readRules(given: Typed): Columns | { why: string } {
   const quarterShares = QUARTERS.map(name => fractionOf(typed[name]))
   // The four quarters' shares together, which have to be 1.
   const yearTotal = quarterShares.reduce<number>((sum, share) => sum + (share ?? 0), 0)
-  const day = parseInt(typed.fiscal_day!, 10)
+  const day = Math.trunc(numberIn(typed.fiscal_day!) ?? NaN)
   const addresses = typed
     .warehouse_email!.split(/[,;]/)
     .map(address => address.trim())
@@ -146,7 +146,7 @@ export function readRules(given: Typed): Columns | { why: string } {
     quota_oem_reward: typed.quota_oem_reward!.trim() || null,
     fiscal_year_start: `${typed.fiscal_month}-${String(day).padStart(2, '0')}`,
     promo_budget_pct: promo,
-    short_van_allowance: Math.max(0, parseInt(typed.short_van_allowance!, 10) || 0),
+    short_van_allowance: Math.max(0, Math.trunc(numberIn(typed.short_van_allowance!) ?? 0)),
     warehouse_email: addresses.join(', ') || null,
     salesperson_from: typed.salesperson_from,
     special_order_turn_down: typed.special_order_turn_down,

@@ -1,5 +1,5 @@
 // The dialog for how often a store is called, opened from any of its cards. From a planned call's card, the new frequency begins with that call.
-import { boxOf, enterPresses, tell, withDialogOff } from '../../page/index.ts'
+import { boxOf, enterPresses, numberIn, tell, withDialogOff } from '../../page/index.ts'
 import { closeModal, FREQ_STEPS, openModal } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
 import { CHANGED_WORDS, inTurn } from '../change.ts'
@@ -86,7 +86,7 @@ async function setFrequency(weeks: number | null): Promise<void> {
 }
 
 function setTypedWeeks(): void {
-  const weeks = parseInt(boxOf('freqWeeks').value, 10)
+  const weeks = Math.trunc(numberIn(boxOf('freqWeeks').value) ?? NaN)
   if (weeks >= 1 && weeks <= 52) void setFrequency(weeks)
   else tell('freqMsg', 'A number of weeks from 1 to 52.')
 }

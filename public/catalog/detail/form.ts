@@ -30,7 +30,7 @@ const bomRow = (
 ): Markup => html`<div class="line part" data-id="${id}">
   <input data-part class="mono${!resolved && ' gold'}" value="${part}" title="${matchWords(!!resolved)}" aria-label="Part number"
     autocomplete="off" spellcheck="false">
-  <input data-qty class="num" type="number" inputmode="decimal" step="0.01" min="0" value="${qty}" aria-label="Quantity">
+  <input data-qty class="num" data-number inputmode="decimal" step="0.01" min="0" value="${qty}" aria-label="Quantity">
   ${page.CANEDIT && html`<button type="button" class="btn quiet" data-remove title="Remove" aria-label="Remove">×</button>`}
 </div>`
 

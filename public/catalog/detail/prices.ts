@@ -6,7 +6,7 @@ import { BASELINE_FROM, currentRow, priceText, rowsFor, type Price } from '../pr
 import { page, type PriceList, type Product } from '../state.ts'
 
 /** The attributes of each box for a price or payout. */
-const figureAttributes = html`class="num" type="number" inputmode="decimal" step="any" min="0"`
+const figureAttributes = html`class="num" data-number inputmode="decimal" min="0"`
 const spiffBoxHint = 'spiff — this sheet carries its own'
 
 /** Whether the signed-in person can see the prices on a list. Reps don't see the prices on lists that their territory doesn't carry. */
@@ -52,7 +52,7 @@ const pricesHeading = (product: Product) => {
 /**
  * On a touch screen, the figures in the form are typed on the page's own keypad, because Enter on the device's keypad wouldn't open the next product.
  */
-export const useKeypad = () => rnKeypad.claim($('form'), 'input[type=number]')
+export const useKeypad = () => rnKeypad.claim($('form'), '[data-number]')
 
 /** Draws the prices. Until they are read there are no boxes: if somebody typed into a blank one, the price on file would not be shown. */
 export function drawPrices(): void {

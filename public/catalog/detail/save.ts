@@ -1,14 +1,14 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
 import { asSeen, changesOf, inDoubt, saveRows, sayValueNow, type SayValue } from '../../data/index.ts'
-import { client, refusal, tell, withButtonOff, type Tone } from '../../page/index.ts'
+import { client, numberIn, refusal, tell, whyUnreadIn, withButtonOff, type Tone } from '../../page/index.ts'
 import { partLayers, resolvePart, rnToday } from '../../session/index.ts'
-import { $, assign } from '../../theme/index.ts'
+import { assign } from '../../theme/index.ts'
 import { addRows, priceRow, type PriceAndSpiffs } from '../prices.ts'
 import { changed, page, type Product } from '../state.ts'
 import { showColleaguesKit } from './contents.ts'
 import { readDetail, showSaved } from './form.ts'
 import { refreshPrices, showSavedPrice, typedPrices, type PriceLine } from './prices.ts'
-import { columnsOf, kitRows, numberOrNull, type ProductForm } from './typed.ts'
+import { columnsOf, kitRows, type ProductForm } from './typed.ts'
 
 /** The timer that takes the message beside the Save button away. */
 let clearTimer: number | undefined
@@ -33,21 +33,15 @@ export async function save(): Promise<boolean> {
   }
 }
 
-/**
- * Whether a box for a figure holds something that isn't a number; blank is allowed. The browser doesn't check boxes with the page's keypad, because
- * they are text boxes.
- */
-const isNoNumber = ({ validity, dataset, value }: HTMLInputElement) =>
-  validity.badInput || (dataset.rnKeypad !== undefined && Number.isNaN(Number(value)))
-
 async function saveOnce(): Promise<boolean> {
   const product = page.SEL
   if (!product || page.FORM_OF !== product.id) {
     tellSave('Still opening this part — nothing was saved. Try again in a moment.')
     return false
   }
-  if ([...$('form').querySelectorAll('input')].some(isNoNumber)) {
-    tellSave('One of the figures is not a number — nothing was saved.')
+  const refused = whyUnreadIn('#form')
+  if (refused) {
+    tellSave(refused)
     return false
   }
   const typed = readDetail()
@@ -165,7 +159,7 @@ const sayValue =
 async function changePrice(product: Product, line: PriceLine): Promise<string | null> {
   const rowOnFile = page.MEMBERSHIP.get(product.id)!.find(row => row.id === line.row)!
   // `now`: the price as typed. `known`: the one on file. `along`: what is written together with a changed price.
-  const now = { price: numberOrNull(line.price) }
+  const now = { price: numberIn(line.price) }
   const known = { price: rowOnFile.price === null ? null : Number(rowOnFile.price) }
   const along = { price_source: now.price === null ? null : 'manual' }
   const row = { key: { id: rowOnFile.id }, now, known, along }
@@ -182,7 +176,7 @@ async function changePrice(product: Product, line: PriceLine): Promise<string | 
 /** Puts the product on a list from today on. A second save writes the same row again, or takes it off if its boxes were emptied. */
 async function addPrice(product: Product, line: PriceLine): Promise<string | null> {
   const { list, price, adv, tech } = line
-  const row = priceRow(list.id, product, rnToday(), [price, adv, tech].map(numberOrNull) as PriceAndSpiffs)
+  const row = priceRow(list.id, product, rnToday(), [price, adv, tech].map(numberIn) as PriceAndSpiffs)
   const answer = await saveRows(client, 'rn_price_list_items', [row], sayValue(list.name))
   const why = refusal(answer, 0)
   if (why) return `Failed adding to ${list.name}: ${why}`

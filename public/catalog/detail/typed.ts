@@ -1,5 +1,5 @@
 // The product's form as text, and as the columns that are written from it.
-import { exactPart } from '../../session/index.ts'
+import { exactPart, numberIn } from '../../session/index.ts'
 
 /** One part of a kit, as it is typed. */
 export interface KitLine {
@@ -47,10 +47,9 @@ export function detailSnapshot({
 }
 
 export const textOrNull = (typed: string): string | null => typed.trim() || null
-export const numberOrNull = (typed: string): number | null => (typed.trim() ? Number(typed) : null)
 
 /** Units in a case, rounded to a whole number. Null, for unknown, if nothing was typed, or if that number is below one. */
-export const caseSize = (typed: string): number | null => Math.max(0, Math.round(Number(typed))) || null
+export const caseSize = (typed: string): number | null => Math.max(0, Math.round(numberIn(typed) ?? 0)) || null
 
 /** The columns of the product, from what is typed. Blank text is null. */
 export const columnsOf = (typed: ProductForm) => ({
@@ -58,7 +57,7 @@ export const columnsOf = (typed: ProductForm) => ({
   description: textOrNull(typed.description),
   category: textOrNull(typed.category),
   size: textOrNull(typed.size),
-  size_oz: numberOrNull(typed.size_oz),
+  size_oz: numberIn(typed.size_oz),
   case_qty: caseSize(typed.case_qty),
   special_order: typed.special_order,
   kind: typed.kind || 'product',
@@ -68,5 +67,5 @@ export const columnsOf = (typed: ProductForm) => ({
 /** The kit's lines as rows for the database. Lines without a part are left out. */
 export const kitRows = (kit: KitLine[]) =>
   kit
-    .map(({ id, part, qty }) => ({ id, component_part_no: exactPart(part), qty: Number(qty) > 0 ? Number(qty) : 1 }))
+    .map(({ id, part, qty }) => ({ id, component_part_no: exactPart(part), qty: Math.max(0, numberIn(qty) ?? 0) || 1 }))
     .filter(row => row.component_part_no)

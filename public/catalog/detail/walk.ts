@@ -78,15 +78,9 @@ function typeHeldKeys(): void {
   isTypingHeldKeys = false
 }
 
-/** Does what a held key does. Like the browser, it first tells the page of it, which may turn a comma into a point. */
-function retype({ inputType, data }: InputEvent): void {
-  const box = document.activeElement as HTMLInputElement
-  const event = new InputEvent('beforeinput', { inputType, data, bubbles: true, cancelable: true })
-  if (box.dispatchEvent(event))
-    document.execCommand(inputType.startsWith('delete') ? 'delete' : 'insertText', false, data ?? '')
-  // The box has refused a minus sign, for instance, and says so. Nothing is saved until somebody has seen that.
-  else if (box.validity.customError) heldKeys = []
-}
+/** Does what a held key does. */
+const retype = ({ inputType, data }: InputEvent): boolean =>
+  document.execCommand(inputType.startsWith('delete') ? 'delete' : 'insertText', false, data ?? '')
 
 /** Moves the cursor to the next box of the form (1), or to the one before (-1). */
 function goToBox(step: number): void {
@@ -104,16 +98,9 @@ export function wireWalk(): void {
   form.addEventListener('input', () => {
     hasTyped = true
   })
-  // Listens on the window, to be the first: `session/keypad/comma.ts` would type a comma or point into the product that still shows.
-  addEventListener(
-    'beforeinput',
-    event => {
-      if (!form.contains(event.target as Element) || !isForLaterProduct()) return
-      event.stopPropagation()
-      holdKey(event, () => retype(event))
-    },
-    true,
-  )
+  form.addEventListener('beforeinput', event => {
+    if (isForLaterProduct()) holdKey(event, () => retype(event))
+  })
   form.addEventListener('keydown', event => {
     const { key, target, isComposing, shiftKey } = event
     if (isComposing || !page.CANEDIT || !(target instanceof HTMLInputElement)) return

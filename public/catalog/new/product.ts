@@ -1,10 +1,10 @@
 // The dialog behind the button "+ New product". The product can get prices on several lists at once.
 import { saveRows } from '../../data/index.ts'
-import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
+import { boxOf, client, numberIn, tell, whyUnreadIn, withButtonOff } from '../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import { selectProduct } from '../detail/select.ts'
-import { caseSize, numberOrNull, textOrNull } from '../detail/typed.ts'
+import { caseSize, textOrNull } from '../detail/typed.ts'
 import { isCatalogueWhole, readCatalogue } from '../load.ts'
 import { addRows, priceRow, type PriceAndSpiffs } from '../prices.ts'
 import { changed, page, type PriceList, type Product } from '../state.ts'
@@ -41,7 +41,7 @@ async function open(): Promise<void> {
 function drawNewLists(): void {
   const hasOemList = page.LISTS.some(list => list.oem)
   const cell = (mark: string, label: string) =>
-    html`<td class="n"><input class="num" data-${mark} type="number" inputmode="decimal" step="any" min="0" aria-label="${label}"></td>`
+    html`<td class="n"><input class="num" data-${mark} data-number inputmode="decimal" min="0" aria-label="${label}"></td>`
   const spiffCells = ({ name, oem }: PriceList) =>
     oem ? [cell('adv', `Advisor spiff on ${name}`), cell('tech', `Tech spiff on ${name}`)] : html`<td></td><td></td>`
   draw(
@@ -100,7 +100,7 @@ const typedPrices = (from: string) =>
   [...$('npLists').querySelectorAll<HTMLElement>('tbody tr')].flatMap(line => {
     const product = { id, distributor_id: page.ME!.distributor_id! }
     const typed = ['price', 'adv', 'tech'].map(mark =>
-      numberOrNull(line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''),
+      numberIn(line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''),
     ) as PriceAndSpiffs
     const priceFrom = (day: string) =>
       priceRow(line.dataset.list!, product, day, day === from ? typed : [null, null, null])
@@ -119,8 +119,8 @@ async function create(): Promise<void> {
   )
     return say('That exact part number already exists.')
   if (!startDate) return say('When does the price start? Today is fine.')
-  const boxes = [...$('productDialog').querySelectorAll('input')]
-  if (boxes.some(({ validity }) => validity.badInput)) return say('One of the figures is not a number.')
+  const unread = whyUnreadIn('#productDialog')
+  if (unread) return say(unread)
   const prices = typedPrices(startDate)
   say('Creating…')
   const problem = await withButtonOff('npCreate', null, () => write(part_no, prices))

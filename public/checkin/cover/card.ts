@@ -167,6 +167,6 @@ export function wireCover(): void {
   wireMisc()
   wireWaiting()
   for (const box of [...EXP_IDS, 'f_notes']) $(box).addEventListener('input', retotal)
-  rnKeypad.claim($('cover'), 'input[type=number]')
+  rnKeypad.claim($('cover'), '[data-number]')
   whenChanged(['sheet'], drawCover)
 }

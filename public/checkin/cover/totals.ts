@@ -1,5 +1,5 @@
 // The totals of the expenses, updated while they are being typed.
-import { boxOf, isUnread, numberIn } from '../../page/index.ts'
+import { boxOf, numberIn } from '../../page/index.ts'
 import { toCents } from '../../session/index.ts'
 import { $, element, html } from '../../theme/index.ts'
 import { money, sum, totOf } from '../figures.ts'
@@ -17,10 +17,6 @@ export function retotal(): void {
   $('f_expTotal').textContent = money(totalNow())
   drawTwins()
 }
-
-/** Whether a box for a figure holds text that is no number. */
-export const hasInvalidFigure = (): boolean =>
-  [...$('cover').querySelectorAll<HTMLInputElement>('[step]:not(#roaAmount)')].some(isUnread)
 
 /** Each box has a twin for printing: plain text, because a box cuts off what it has no room for. The twin of a blank box is blank. */
 function drawTwins(): void {

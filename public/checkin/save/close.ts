@@ -101,7 +101,8 @@ async function askTurnIn(): Promise<void> {
   const seen: Seen = { p_total: totalNow(), p_cash: ringsDue(page.DATA!.spiff) }
   if (isAdding()) {
     const who = page.ACCTS.get(typedIn('roaAcct'))
-    const body = `${money(numberIn(typedIn('roaAmount')))}${who ? ` of ${who}` : ''} was typed and not added, so it is not on the sheet.`
+    const amount = numberIn(typedIn('roaAmount'))
+    const body = `${amount === null ? typedIn('roaAmount') : money(amount)}${who ? ` of ${who}` : ''} was typed and not added, so it is not on the sheet.`
     const answers = { ok: 'Turn in without it', cancel: 'Keep working', danger: true }
     if (!(await rnConfirm(`Turn in without this payment?\n\n${body}`, answers))) return
   }

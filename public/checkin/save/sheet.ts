@@ -1,12 +1,11 @@
 // Saves the check-in sheet in three steps: the van's number, the figures and notes, the receipts. Each can be repeated: if a save breaks off, the
 // next does the rest.
 import { saveRows, sayValueNow, tellsOutcome } from '../../data/index.ts'
-import { client, labelOf, refusal, tell } from '../../page/index.ts'
+import { client, labelOf, refusal, tell, whyUnreadIn } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import { noteSavedVan, typedBoxes, type TypedCover } from '../cover/boxes.ts'
 import { noteSavedReceipts, receiptRows } from '../cover/misc.ts'
 import { isBlank } from '../cover/receipts.ts'
-import { hasInvalidFigure } from '../cover/totals.ts'
 import { load } from '../load.ts'
 import { page, type Misc } from '../state.ts'
 import { runSave } from '../writing.ts'
@@ -69,8 +68,9 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
 
 /** Saves the sheet. Answers whether everything was saved and read again. */
 export async function saveSheet(): Promise<boolean> {
-  if (hasInvalidFigure()) {
-    tell('saveMsg', 'One of the figures is not a number — nothing was saved.')
+  const unread = whyUnreadIn('#cover :is(.facts, #expenses)')
+  if (unread) {
+    tell('saveMsg', unread)
     return false
   }
   tell('saveMsg', 'Saving…', 'busy')

@@ -1,6 +1,6 @@
 // Saves a week's figure as soon as its box is left.
 import { saveRows, sayValueNow, TYPE_AGAIN } from '../../data/index.ts'
-import { client, guardUnsavedWork, tell, wireGridKeys } from '../../page/index.ts'
+import { client, guardUnsavedWork, isUnread, numberIn, tell, whyNoNumber, wireGridKeys } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'
 import { $, html, rnConfirm, rnLoading, type Markup } from '../../theme/index.ts'
 import { warning } from '../figures.ts'
@@ -15,13 +15,6 @@ const lastSaves = new Map<string, Promise<void>>()
 
 /** The week and the figure that a box is for. */
 const weekAndKind = (box: HTMLInputElement) => ({ week: box.dataset.week!, kind: box.dataset.kind as Kind })
-
-/** The number in a box; null when it is blank, NaN when it can't be read, as with a lone "-", which must not clear the figure. */
-function figureIn({ value, validity }: HTMLInputElement): number | null {
-  if (validity.badInput) return NaN
-  const text = value.replace(/[$,\s]/g, '')
-  return text === '' ? null : Number(text)
-}
 
 /** Writes only the figure that was typed, sales or OEM sales. The week's other figure may never have been read, and has a save of its own. */
 function write(week: string, kind: Kind, value: number | null) {
@@ -62,19 +55,22 @@ function restore(box: HTMLInputElement): void {
   if (box === document.activeElement) box.select()
 }
 
-/** Saves a figure. `text` is what the box held when it was left, `value` the number that it means. */
-async function save(box: HTMLInputElement, text: string, value: number | null): Promise<void> {
+/** Saves a figure. `text` is what the box held when it was left. */
+async function save(box: HTMLInputElement, text: string): Promise<void> {
   const { week, kind } = weekAndKind(box)
+  const value = numberIn(text)
   const key = boxKey(week, kind)
   const isNewest = () => quotas.typed.get(key) === text
   // Somebody has typed in the box again since: the save of the new text comes next.
   if (!isNewest()) return
+  const unread = whyNoNumber(`The figure for the week ending ${usDate(week)}`, text)
+  if (unread) return tell('wkMsg', unread)
   const forgetTyped = () => {
     if (isNewest()) quotas.typed.delete(key)
   }
   /** Whether the new figure is below 0: somebody is asked about that first. */
   const isNegative = value !== null && value < 0 && value !== storedOf(week, kind)
-  const isNotSent = Number.isNaN(value) || (isNegative && !(await askKeepNegative(value, week)))
+  const isNotSent = isNegative && !(await askKeepNegative(value, week))
   /** `others`: the figure as somebody else has changed it in the meantime; then nothing was written. */
   const { data, error, others } = isNotSent ? { data: [], error: null } : await write(week, kind, value)
   if (others) {
@@ -102,10 +98,10 @@ async function save(box: HTMLInputElement, text: string, value: number | null): 
 /** Saves the figure in a box, after earlier saves of the same week. */
 function onBoxLeft(box: HTMLInputElement): void {
   const { week, kind } = weekAndKind(box)
-  const [text, value] = [box.value, figureIn(box)]
+  const text = box.value
   quotas.typed.set(boxKey(week, kind), text)
   const thisSave = (lastSaves.get(week) ?? Promise.resolve())
-    .then(() => save(box, text, value))
+    .then(() => save(box, text))
     .finally(() => {
       if (lastSaves.get(week) === thisSave) lastSaves.delete(week)
     })
@@ -117,7 +113,7 @@ function isTyping(): boolean {
   const box = document.activeElement
   if (!(box instanceof HTMLInputElement) || !$('weekRows').contains(box)) return false
   const { week, kind } = weekAndKind(box)
-  return figureIn(box) !== storedOf(week, kind)
+  return isUnread(box) || numberIn(box.value) !== storedOf(week, kind)
 }
 
 /** Somebody who leaves right after typing waits for the save, and is asked only if it failed. */

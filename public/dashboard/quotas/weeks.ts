@@ -36,7 +36,7 @@ function kindCells(week: string, kind: Kind): Markup {
   const label = `${kind === 'sales' ? 'Sales' : 'OEM sales'} for the week ending ${usDate(week)}`
   return html`
     <td class="n wide">${money(quotas.app.get(week)?.[kind]) || '—'}</td>
-    <td class="n"><input type="number" class="num${storedOf(week, kind) !== null && ' held'}" step="0.01" inputmode="decimal" autocomplete="off"
+    <td class="n"><input data-number class="num${storedOf(week, kind) !== null && ' held'}" step="0.01" inputmode="decimal" autocomplete="off"
       data-week="${week}" data-kind="${kind}" value="${shownIn(week, kind)}" aria-label="${label}"></td>
     ${countedHtml(week, kind)}`
 }

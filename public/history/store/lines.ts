@@ -1,6 +1,6 @@
 // The five figures of a service that a store sets itself, such as its retail price. Two cards have boxes for them.
 import { sayValueNow, tellsOutcome, TYPE_AGAIN } from '../../data/index.ts'
-import { client, tell, type Tone } from '../../page/index.ts'
+import { client, numberIn, tell, whyNoNumber, type Tone } from '../../page/index.ts'
 import { money, rnToday, toCents } from '../../session/index.ts'
 import { assign, html, type Markup } from '../../theme/index.ts'
 import { usD } from '../formats.ts'
@@ -59,7 +59,7 @@ export function lineBox(part: string, field: Field): Markup {
   /** Who has changed the figure for the store, when, and what it was before; undefined if nobody has. */
   const edit = line?.shop_edits?.[field]
   if (!keepsText(name)) possibleValues.set(name, [figureOf(line, fields[field].own)])
-  return html`<input type="number" class="${boxClasses(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
+  return html`<input data-number class="${boxClasses(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
     min="0" step="${field === 'labor_time' ? 0.1 : 0.01}" placeholder="${inForce ? toCents(inForce).toFixed(2) : ''}" inputmode="decimal" autocomplete="off"
     aria-label="${fields[field].label}, ${part}" title="${edit && wasWords(field, edit)}">`
 }
@@ -93,8 +93,9 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
   let isUnheard = false
   const say = (words: string, tone?: Tone) => tell(place(), words, tone)
   saveBox(box, async (text, noteSaved) => {
-    const figure = text === '' ? null : Number(text)
-    if (figure !== null && !(figure >= 0)) return say('A figure here is 0 or more.')
+    const unread = whyNoNumber(fields[field].label, text, 0)
+    if (unread) return say(unread)
+    const figure = numberIn(text)
     const line = lineOf(part)
     if (!line) {
       noteSaved()

@@ -1,6 +1,6 @@
 // The boxes in which a store types how many repairs its customers paid for themselves (customer-pay repair orders). There is one for each period.
-import { client, tell, wireGridKeys } from '../../page/index.ts'
-import { makeTextBox, rnKeypad, withCommas } from '../../session/index.ts'
+import { client, numberIn, tell, wireGridKeys } from '../../page/index.ts'
+import { rnKeypad, withCommas } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { loadSpans } from './read.ts'
 import { isSame, type Count, type Days, type Penetration } from './spans.ts'
@@ -29,7 +29,7 @@ export function orderBox(days: Days, reading: Penetration): Markup {
   // Nothing can be counted for days that aren't over.
   if (!reading.days) return dash
   const name = nameOf(days)
-  return html`<input type="number" class="${boxClasses(name)}" name="${name}" value="${shownIn(name, storedFor(days))}" min="0" step="1" placeholder="CPROs"
+  return html`<input data-number class="${boxClasses(name)}" name="${name}" value="${shownIn(name, storedFor(days))}" min="0" step="1" placeholder="CPROs"
     inputmode="numeric" autocomplete="off" aria-label="Customer-pay ROs, ${daysWords(days)}" title="${titleOf(days, reading)}">`
 }
 
@@ -56,7 +56,7 @@ function savedWords(days: Days, orders: number | null, { removed, trimmed }: Out
 
 /** Saves how many repair orders there were in these days. An empty text deletes the count. */
 async function save(days: Days, text: string, noteSaved: () => void): Promise<void> {
-  const orders = text === '' ? null : Math.trunc(Number(text))
+  const orders = text === '' ? null : Math.trunc(numberIn(text) ?? NaN)
   if (orders !== null && !(orders >= 0)) return tell('cproMsg', 'How many customer-pay ROs in that period?')
   if (text === storedFor(days)) return noteSaved()
   const { data, error } = await client.rpc('rn_shop_cpro_set', {
@@ -81,8 +81,6 @@ export function keepTyping(drawRows: () => void): void {
   drawRows()
   isDrawing = false
   rnKeypad.claim($('rrSums'))
-  // A number box with 30+5 in it would be copied as a blank, which deletes the count on file.
-  for (const box of $('rrSums').querySelectorAll('input')) makeTextBox(box)
   if (!(focused instanceof HTMLInputElement) || focused.isConnected) return
   const newBox = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(focused.name)}"]:enabled`)
   if (!newBox) return

@@ -42,10 +42,7 @@ export function fillBox(box: HTMLInputElement, stored: string): void {
 }
 
 /** Saves the text of a box, once all that was typed before it is saved or refused. */
-export function saveBox({ name, value, validity }: HTMLInputElement, save: Save): void {
-  // A number box with only a "-" in it reads as empty, and that would clear the figure.
-  queueSave(name, validity.badInput ? '?' : value, save)
-}
+export const saveBox = ({ name, value }: HTMLInputElement, save: Save): void => queueSave(name, value, save)
 
 function queueSave(name: string, text: string, save: Save): void {
   const typed = { text, save, isUnderWay: true }

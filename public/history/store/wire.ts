@@ -1,5 +1,5 @@
 // The page of one store: the Revenue Report, then charts of what the store bought and sold, then its products and prices.
-import { tell, client } from '../../page/index.ts'
+import { client, numberIn, tell, whyNoNumber } from '../../page/index.ts'
 import { money } from '../../session/index.ts'
 import { $, afterPrint, assign, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
 import { whenChanged } from '../changed.ts'
@@ -80,8 +80,9 @@ function openStore(): void {
 }
 
 async function saveLaborCost(text: string, noteSaved: () => void): Promise<void> {
-  const cost = text === '' ? null : Number(text)
-  if (cost !== null && !(cost >= 0)) return tell('cproMsg', 'A figure here is 0 or more.')
+  const unread = whyNoNumber('Labor cost', text, 0)
+  if (unread) return tell('cproMsg', unread)
+  const cost = numberIn(text)
   const { error } = await client.rpc('rn_my_account_shop_set', { p_labor_cost: cost as number })
   if (error) return tell('cproMsg', `Not saved: ${error.message}`)
   noteSaved()

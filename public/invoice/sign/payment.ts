@@ -1,6 +1,15 @@
 // The part of the signature window where the rep enters what the store pays, and corrects a payment that is recorded already.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
-import { boxOf, client, isUnread, mayOverpay, takenBeforeWords, tell, type TakenPayment } from '../../page/index.ts'
+import {
+  boxOf,
+  client,
+  isUnread,
+  mayOverpay,
+  numberIn,
+  takenBeforeWords,
+  tell,
+  type TakenPayment,
+} from '../../page/index.ts'
 import {
   money,
   PAY_WAYS,
@@ -219,16 +228,17 @@ export function payProblem(): string | null {
     const words = shopChoices.map(([, word]) => word)
     return `How did they pay? Tap ${words.slice(0, -1).join(', ')} or ${words.at(-1)}.`
   }
-  // If the browser can't read the typed amount, the box's value is blank, and only `badInput` tells.
-  return !$('payFields').hidden && boxOf('payAmount').validity.badInput ? 'How much was handed over?' : null
+  return !$('payFields').hidden && isUnread(boxOf('payAmount')) ? 'How much was handed over?' : null
 }
+
+const typedAmount = () => toCents(numberIn(boxOf('payAmount').value) ?? 0)
 
 /** The amount that isn't asked about again: it is no more than what is due, or the rep has confirmed it. */
 let agreedAmount = 0
 
 /** Asks once if the amount is more than what is due. */
 export async function agreesToAmount(): Promise<boolean> {
-  const amount = toCents(Number(boxOf('payAmount').value))
+  const amount = typedAmount()
   if ($('payFields').hidden || amount === agreedAmount) return true
   if (!(await mayOverpay(boxOf('payAmount'), restDue(), BEFORE.length > 0))) return false
   agreedAmount = amount
@@ -246,7 +256,7 @@ export const paidBy = (): string | null => PAY_PICK?.choice ?? null
 export function paidNow(ids: Map<string, string>): Signature['payments'] {
   if ($('payWrap').hidden || ($('payFields').hidden && !PAY_PICK)) return []
   /** How much of the money that was handed over is left for the invoices that follow. */
-  let left = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
+  let left = $('payFields').hidden ? 0 : typedAmount()
   return DUES.map(({ id, share, taken }, i) => {
     const amount = i === DUES.length - 1 ? left : Math.min(left, share)
     left = toCents(left - amount)

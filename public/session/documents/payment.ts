@@ -2,7 +2,7 @@
 import type { Client, Insert, Row } from '../../data/index.ts'
 import { device, html, type Markup } from '../../theme/index.ts'
 import { rnBookedWeek, rnToday } from '../dates/dates.ts'
-import { toCents, usDay } from '../figures.ts'
+import { numberIn, toCents, usDay } from '../figures.ts'
 import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 import { PAY_WAYS, payOptions, type PayWay } from './pay-ways.ts'
 import { giveReceipt } from './receipt.ts'
@@ -66,7 +66,7 @@ const form = ({ accountName, from = 'on this call' }: PaymentOptions, week: stri
   <p class="sub">Money ${accountName || 'the account'} handed over ${from} that is not against a document.
     It lands on the check-in sheet ${week ? `for the week ending ${usDay(week)}` : 'of its week'}, or on the next one if that is turned in.</p>
   <div class="fields">
-    <label class="f">Amount <input name="amount" type="number" inputmode="decimal" min="0.01" step="0.01" placeholder="0.00"></label>
+    <label class="f">Amount <input name="amount" data-number inputmode="decimal" min="0.01" step="0.01" placeholder="0.00"></label>
     <label class="f">Paid by <select name="method">${payOptions()}</select></label>
     <label class="f wide"><span></span> <input name="reference" autocomplete="off"></label>
     <label class="f wide"><span>Applying to <i>(optional)</i></span>
@@ -140,7 +140,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
   }
 
   async function record(): Promise<void> {
-    const sum = toCents(Number(amount.value))
+    const sum = toCents(numberIn(amount.value) ?? 0)
     if (!(sum > 0)) return say('How much was handed over?')
     say('')
     const answer = await dialog.whileSaving(() => write(sum))

@@ -1,6 +1,7 @@
 // Special orders: asks the distributor for parts that no van carries, and changes or withdraws requests that still wait.
 import { amendRow, sayValueNow, type Client, type Row } from '../../data/index.ts'
 import { html } from '../../theme/index.ts'
+import { numberIn } from '../figures.ts'
 import { rnCanonRow, rnKeyOf, type CanonRow } from '../parts/canon.ts'
 import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 
@@ -135,7 +136,7 @@ export function rnEditSpecialOrder(
       <p class="sub"><b>${part_no}</b>${description && ` — ${description}`}${account_name && ` for ${account_name}`}.
         Waiting for approval, so it can still be changed. A different part is a new request: withdraw this one and ask again.</p>
       <div class="fields">
-        <label class="f">How many <input name="qty" type="number" inputmode="decimal" min="0" step="any" value="${order.qty}"></label>
+        <label class="f">How many <input name="qty" data-number inputmode="decimal" min="0" value="${order.qty}"></label>
         <label class="f">Needed by <input name="needed" type="date" value="${order.needed_by}"></label>
         <label class="f wide">Note <input name="note" placeholder="anything the warehouse should know" value="${order.note}"></label>
       </div>`,
@@ -151,8 +152,8 @@ export function rnEditSpecialOrder(
   }
 
   async function save(): Promise<void> {
-    const qty = Number(part('qty').value)
-    if (!(qty > 0)) return say('How many has to be more than none. To take the request back, withdraw it.')
+    const qty = numberIn(part('qty').value)
+    if (!qty || qty < 0) return say('How many has to be more than none. To take the request back, withdraw it.')
     const qtyProblem = quantityProblem(qty)
     if (qtyProblem) return say(qtyProblem)
     say('')

@@ -56,18 +56,6 @@ function rnKeypadWanted(): boolean {
   return wish ? wish === 'on' : matchMedia('(pointer: coarse)').matches
 }
 
-/** The number boxes that have become text boxes. */
-const formerNumberBoxes = new WeakSet<HTMLInputElement>()
-
-/** Turns a number box into a text box. The value of a number box is blank while its text is no number, such as 12+3 or the "3." of a decimal. */
-export function makeTextBox(box: HTMLInputElement): void {
-  if (box.type !== 'number') return
-  box.type = 'text'
-  formerNumberBoxes.add(box)
-  // The box may have been drawn with a text such as 12+3. It dropped that as long as it was a number box.
-  if (!box.value && box.defaultValue) box.value = box.defaultValue
-}
-
 /** Gives our keypad to the number boxes under `root`, in place of the device's keyboard. Answers how many there are. */
 function claim(root?: ParentNode | null, selector = 'input.num'): number {
   if (!rnKeypadWanted()) return 0
@@ -76,14 +64,11 @@ function claim(root?: ParentNode | null, selector = 'input.num'): number {
     box.dataset.rnKeypad = ''
     box.inputMode = 'none'
     box.autocomplete = 'off'
-    makeTextBox(box)
+    // A number box would open the keyboard all the same on some devices.
+    box.type = 'text'
   }
   return boxes.length
 }
-
-/** Whether this is a number box, also if it has become a text box. */
-export const isNumberBox = (target: unknown): target is HTMLInputElement =>
-  target instanceof HTMLInputElement && (target.type === 'number' || formerNumberBoxes.has(target))
 
 /** Whether this is a box that has our keypad. */
 const isClaimed = (target: unknown): target is HTMLInputElement =>

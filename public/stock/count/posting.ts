@@ -1,6 +1,6 @@
 // The Post button of the count sheet. The sheet is also used to send goods to another van and to receive them, and each use says with `setPostAct`
 // what the button does.
-import { numberIn, withButtonOff } from '../../page/index.ts'
+import { whyNoNumber, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { billOf } from '../parts.ts'
 import { page, type CountMode } from '../state.ts'
@@ -10,13 +10,10 @@ import { say } from './sheet.ts'
 const postActs = new Map<CountMode, () => Promise<void>>()
 export const setPostAct = (mode: CountMode, act: () => Promise<void>): void => void postActs.set(mode, act)
 
-/** Posts the count sheet, unless a box holds something that is no number: that would count as blank, and be lost with the sheet. */
+/** Posts the count sheet, unless a quantity is no number: it would count as blank, and be lost with the sheet. */
 async function postChecked(): Promise<void> {
-  const notNumbers = page.ROWS.filter(({ counted }) => counted.trim() && numberIn(counted) === null)
-  if (notNumbers.length)
-    return say(
-      `No number is typed for ${notNumbers.map(({ part_no }) => billOf(part_no)).join(', ')} — correct it, or empty the box.`,
-    )
+  const unread = page.ROWS.map(row => whyNoNumber(`The quantity of ${billOf(row.part_no)}`, row.counted)).find(Boolean)
+  if (unread) return say(unread)
   await postActs.get(page.COUNT_MODE)!()
 }
 

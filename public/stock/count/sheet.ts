@@ -1,5 +1,5 @@
 // The count sheet: a row for each part, with a box to type into.
-import { boxOf, numberIn, tell, tellSum, wireGridKeys, wireWheel } from '../../page/index.ts'
+import { boxOf, numberIn, tell, tellSum, wireArrows, wireGridKeys, wireWheel } from '../../page/index.ts'
 import { rnKeypad, sum } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { tidy, toThousandth } from '../figures.ts'
@@ -25,7 +25,7 @@ function row(line: CountRow, i: number): Markup {
   const [bill, contains, { words, differs }] = [billOf(part_no), containsOf(part_no), outcome(line)]
   return html`<tr data-i="${i}">
     <td class="mono">${bill}</td><td>${nameOf(part_no)}</td><td class="contains" title="${contains}">${contains}</td><td class="n">${tidy(expected)}</td>
-    <td class="n"><input type="number" step="any" inputmode="decimal" autocomplete="off" class="num" value="${counted}"
+    <td class="n"><input data-number inputmode="decimal" autocomplete="off" class="num" value="${counted}"
       aria-label="${MODES[page.COUNT_MODE].heads[1]}: ${bill}"></td>
     <td class="n diff${differs && ' gold'}">${words}</td></tr>`
 }
@@ -61,8 +61,7 @@ function countTotals(): void {
 
 function takeTyped(box: HTMLInputElement): void {
   const line = page.ROWS[Number(box.closest('tr')!.dataset.i)]!
-  // For text that is no number the browser gives an empty value. “?” notes that something is typed.
-  line.counted = box.validity.badInput ? '?' : box.value
+  line.counted = box.value
   const cell = box.closest('tr')!.querySelector('.diff')!
   const { words, differs } = outcome(line)
   cell.textContent = words
@@ -104,6 +103,7 @@ export function wireSheet(): void {
   $('countRows').addEventListener('input', ({ target }) => takeTyped(target as HTMLInputElement))
   wireGridKeys($('countRows'))
   wireWheel($('countRows'))
+  wireArrows($('countRows'))
   $('q').addEventListener('input', renderCount)
   // When another view takes the sheet's place, the sheet's entry in the browser's history is removed.
   whenLeaving('count', () => void rnBackLayerLeft())

@@ -1,5 +1,5 @@
 // A count sheet with typed figures comes back when the browser has dropped the page and loads it again.
-import { backWords, boxOf, client, keepUnsaved, numberIn, tell } from '../../page/index.ts'
+import { backWords, boxOf, client, keepUnsaved, tell } from '../../page/index.ts'
 import { firstFew, html } from '../../theme/index.ts'
 import { readHand } from '../hand/read.ts'
 import { alreadyReceived } from '../orders/receive.ts'
@@ -15,8 +15,7 @@ import { startCount } from './start.ts'
 /** The sheet as it was. */
 const sheetNow = () => ({
   mode: page.COUNT_MODE,
-  // Text that is no number could not be put back into its box.
-  rows: page.ROWS.map(row => (numberIn(row.counted) === null ? (row.outdated ?? { ...row, counted: '' }) : row)),
+  rows: page.ROWS.map(row => (row.counted.trim() ? row : (row.outdated ?? row))),
   order: page.ORDER_DOC,
   /** The van that a transfer goes to. */
   van: boxOf('xferTo').value,
@@ -29,7 +28,7 @@ type Sheet = ReturnType<typeof sheetNow>
 
 const unsaved = keepUnsaved(
   () => page.ME && page.LOC && `${page.ME.id} ${page.LOC.id} count`,
-  () => (isShowing('count') && page.ROWS.some(({ counted }) => numberIn(counted) !== null) ? sheetNow() : null),
+  () => (isShowing('count') && page.ROWS.some(({ counted }) => counted.trim()) ? sheetNow() : null),
 )
 
 /** Whether the sheet was posted before the page could be told, or its stock order was received by somebody else. If so, a message says it. */

@@ -105,7 +105,7 @@ const lastWrites = new Map<string, Promise<void>>()
 function saveTyped(box: HTMLInputElement): void {
   const part = canonOf(box.closest<HTMLElement>('[data-part]')!.dataset.part!)
   const par = numberIn(box.value)
-  if (!isUnread(box) && (par === null || par >= 0)) {
+  if (!isUnread(box)) {
     const text = box.value
     SAVING.set(keyOf(part), text)
     const save = async () => {

@@ -18,7 +18,7 @@ function row({ part_no, on_hand, last_moved }: OnHand): Markup {
     <td class="n${on_hand < 0 && ' bad'}">${tidy(on_hand)}</td><td class="moved muted">${last_moved && rnIsoOf(new Date(last_moved))}</td>
     ${
       !page.WH &&
-      html`<td class="n level"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-level value="${level}"
+      html`<td class="n level"><input data-number min="0" inputmode="decimal" autocomplete="off" class="num" data-level value="${level}"
       placeholder="none" title="Stock level for ${bill}: what a full van carries. Blank means none." aria-label="Stock level for ${bill}"></td>`
     }</tr>`
 }

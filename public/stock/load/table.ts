@@ -1,6 +1,6 @@
 // Draws the lines of the load ticket. Their boxes hold the requested quantities, or, while the load is being received, the quantities that came.
 import { drawRows, tellSum, typedIn } from '../../page/index.ts'
-import { makeTextBox, rnKeypad, sum } from '../../session/index.ts'
+import { rnKeypad, sum } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { billOf, isOemPart, keyOf, nameOf, oemOf } from '../parts.ts'
@@ -20,7 +20,7 @@ function boxCell(line: LoadLine): Markup {
   const [bill, value] = [billOf(line.part_no), line[boxField()]]
   const why = `${oemOf(line.part_no)} — ordered in whole cases of ${line.cq}, so it moves by the case arrows rather than being typed.`
   const locked = isLocked(line) && html` readonly title="${why}"`
-  return html`<td class="n"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}"
+  return html`<td class="n"><input data-number min="0" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}"
     aria-label="${isReceiving() ? 'Received' : 'Request'} of ${bill}"${locked}></td>`
 }
 
@@ -62,8 +62,6 @@ export function renderLoad(): void {
   const shown = page.LROWS.filter(containsText(typedIn('lq').toLowerCase()))
   drawRows($('loadRows'), html`${shown.map(isReceiving() ? rowToReceive : rowToRequest)}`)
   rnKeypad.claim($('loadRows'), 'input.num:not([readonly])')
-  // A number box with 12+3 in it would count as blank, and its line would not be saved.
-  for (const box of $('loadRows').querySelectorAll<HTMLInputElement>('[data-box]')) makeTextBox(box)
   $('loadEmpty').hidden = page.LROWS.length > 0
   $('loadEmpty').textContent = isReceiving()
     ? 'This ticket has no lines on it.'

@@ -1,5 +1,5 @@
 // A load ticket: what a van asks the warehouse for, and then what came of it.
-import { numberIn } from '../../page/index.ts'
+import { numberIn, whyNoNumber } from '../../page/index.ts'
 import { billOf } from '../parts.ts'
 import { page } from '../state.ts'
 
@@ -85,12 +85,9 @@ export const boxField = (): 'request' | 'received' => (isReceiving() ? 'received
 /** The quantity in a box; 0 if that is no number. */
 export const figure = (text: string): number => numberIn(text) ?? 0
 
-/** Why the ticket can't be written yet: a box holds something that is no number, such as 12+3, and would count as 0. Null if none does. */
-export function whyUnread(): string | null {
-  const texts = page.LROWS.map(line => ({ bill: billOf(line.part_no), text: line[boxField()] }))
-  const unread = texts.find(({ text }) => text.trim() && numberIn(text) === null)
-  return unread ? `Type a number for ${unread.bill} first.` : null
-}
+/** Why the ticket can't be written yet: a quantity is no number, such as 12+3, and would count as 0. Undefined if all are. */
+export const whyUnread = (): string | undefined =>
+  page.LROWS.map(line => whyNoNumber(`The quantity of ${billOf(line.part_no)}`, line[boxField()], 0)).find(Boolean)
 
 /** Whether a line brings only what a store has ordered. If the rep has requested more, the rest is for the van. */
 export const isForStore = ({ special, request, stored }: LoadLine): boolean =>

@@ -1,5 +1,5 @@
 // Handles what is typed and pressed in the lines of the load ticket.
-import { boxOf, wireGridKeys, wireWheel } from '../../page/index.ts'
+import { boxOf, numberIn, wireGridKeys, wireWheel } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { keyOf } from '../parts.ts'
 import { page } from '../state.ts'
@@ -48,7 +48,7 @@ export function wireLineKeys(rows: HTMLElement, onBoxDone: (box: HTMLInputElemen
 /** Takes a line with quantity 0 off the load ticket. That waits until its box is left, because the 0 may be the beginning of another number. */
 function dropIfZero(box: HTMLInputElement): void {
   const line = lineAt(box)
-  if (line && box.value.trim() && Number(box.value) === 0) dropLoadRow(line)
+  if (line && numberIn(box.value) === 0) dropLoadRow(line)
 }
 
 function onPress({ target }: Event): void {

@@ -4,6 +4,7 @@ import {
   boxOf,
   mayOverpay,
   maySignUnpriced,
+  numberIn,
   payFromWaiting,
   refocus,
   signBox,
@@ -90,7 +91,7 @@ function pickMethod(): void {
 
 /** The payment that was typed in the signature window; null if there is none. Its boxes (`hsPay`) are hidden if the store pays nothing now. */
 function paymentFor({ head }: HeldDocument): HeldDocument['payment'] {
-  const amount = toCents(Number(boxOf('hsAmount').value))
+  const amount = toCents(numberIn(boxOf('hsAmount').value) ?? 0)
   if ($('hsPay').hidden || !(amount > 0)) return null
   return {
     id: crypto.randomUUID(),

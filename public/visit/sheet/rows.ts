@@ -56,13 +56,13 @@ function row(line: Line, i: number): Markup {
     <td class="part"><b>${line.part_no}</b> <span class="chip">${dropChip(line)}</span>${
       line.service_label && html`<small class="label">${line.service_label}</small>`
     }<span class="notes">${notesOf(line)}</span><small data-paper="${i}"></small></td>
-    <td class="n"><input type="number" step="any" min="0" inputmode="decimal" autocomplete="off" tabindex="-1" data-box="par"
+    <td class="n"><input data-number min="0" inputmode="decimal" autocomplete="off" tabindex="-1" data-box="par"
       class="num parnum${line.parChanged && ' changed'}" value="${line.par_at_visit}" title="Stock level -- click to change it"
       placeholder=" " aria-label="Stock level ${about}"${disabledIf(page.READONLY)}></td>
-    <td class="n"><input type="number" step="any" min="0" inputmode="decimal" autocomplete="off" data-box="count" class="num" value="${line.counted}"
+    <td class="n"><input data-number min="0" inputmode="decimal" autocomplete="off" data-box="count" class="num" value="${line.counted}"
       title="What is on the shelf. Part of a container is fine — 0.5 is half a bottle." aria-label="Count ${about}"${disabledIf(page.READONLY)}></td>
     <td class="n fill">${fillOf(line)}</td>
-    <td class="n"><input type="number" step="any" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered}"
+    <td class="n"><input data-number autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered}"
       title="${orderTitle(line)}" aria-label="Order ${about}"${disabledIf(page.READONLY || lockedFor(line))}></td>
     ${pastCells(line)}</tr>`
 }

@@ -22,7 +22,7 @@ const partLabel = (line: Line) => line.service_label ?? rnCanonRow(line.part_no)
 const row = (line: Line, i: number): Markup => html`<tr data-line="${i}">
   <td class="part"><b>${line.part_no}</b>${partLabel(line) && html`<small class="label">${partLabel(line)}</small>`}<span
     class="notes"><small class="van">${availLine(line)}</small></span><small data-paper="${i}"></small></td>
-  <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="num${line.edited && ' edited'}" value="${line.ordered}"
+  <td class="n"><input data-number inputmode="numeric" autocomplete="off" data-box="order" class="num${line.edited && ' edited'}" value="${line.ordered}"
     title="How many are being thrown away" aria-label="Qty of ${line.part_no}"${(page.READONLY || lockedFor(line)) && html` disabled`}></td>
   <td class="n value">${throwValueCell(line)}</td>
   <td><input data-box="note" maxlength="300" autocomplete="off" value="${line.note}" placeholder="What happened to it?"

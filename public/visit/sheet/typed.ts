@@ -111,7 +111,7 @@ export function wireTyped(): void {
     const box = target as HTMLInputElement
     const { i, line } = lineAt(box)
     if (!line || !box.dataset.box) return
-    onTyped[box.dataset.box]?.(line, box.value)
+    onTyped[box.dataset.box]?.(line, isUnread(box) ? '' : box.value)
     redrawRow(i)
     totals()
   })

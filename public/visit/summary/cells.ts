@@ -83,7 +83,7 @@ export const sumRow = (
     <small class="paper" data-paper="${i}"></small></td>
   <td class="n muted">${tidyCount(line.par_at_visit) || '—'}</td>
   <td class="n">${line.counted === null ? html`<i class="muted">not counted</i>` : tidyCount(line.counted)}</td>
-  <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered && unitsToBill(line)}"
+  <td class="n"><input data-number inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered && unitsToBill(line)}"
     title="${orderTitle(line)}" aria-label="Order of ${line.part_no}"${isFixed(line) && html` disabled`}></td>
   <td class="cases muted below">${casesCell(line)}</td>
   <td class="below"><div class="chips">${sumChips(line)}</div></td>

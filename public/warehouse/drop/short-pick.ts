@@ -8,7 +8,7 @@ import {
   type Row,
   type SayValue,
 } from '../../data/index.ts'
-import { noSignal, openDialog, rnKeypad, timeLimit } from '../../session/index.ts'
+import { noSignal, numberIn, openDialog, rnKeypad, timeLimit } from '../../session/index.ts'
 import { assign, counted, html } from '../../theme/index.ts'
 
 /** What somebody has changed in the dialog for a short delivery. */
@@ -56,11 +56,11 @@ function pickLineOf(line: Line): PickLine {
 }
 
 /** The quantity typed for a line, or a sentence that says why it can't be used. Null if the box is empty: the line then stays as it is. */
-function typedIn({ value, validity }: HTMLInputElement, { line, asked, before }: PickLine): number | string | null {
-  if (!value.trim() && !validity.badInput) return null
-  const typed = Number(value)
+function typedIn({ value }: HTMLInputElement, { line, asked, before }: PickLine): number | string | null {
+  if (!value.trim()) return null
+  const typed = numberIn(value)
+  if (typed === null || typed < 0) return `${line.part_no}: that is not a quantity.`
   const typedQty = typed === before ? before : Math.round(typed)
-  if (validity.badInput || !(typedQty >= 0)) return `${line.part_no}: that is not a quantity.`
   if (typedQty <= asked) return typedQty
   return `${line.part_no}: the order asked for ${asked} — a short pick only goes down. To send more, change the order on the visit.`
 }
@@ -122,7 +122,7 @@ export async function rnShortPick(
       <tbody>${pickLines.map(
         ({ line, asked, qty }) => html`<tr>
         <td class="mono">${line.part_no}</td><td>${line.description}</td><td class="n">${asked}</td>
-        <td class="n"><input class="mini num" type="number" inputmode="numeric" min="0" max="${asked}" step="1" value="${qty}"
+        <td class="n"><input class="mini num" data-number inputmode="numeric" min="0" max="${asked}" step="1" value="${qty}"
           aria-label="Going of ${line.part_no}"></td>
       </tr>`,
       )}</tbody>

@@ -42,7 +42,7 @@ export const isSigned = ({ status, verified_at }: Load): boolean => status === '
 export const hasUnsavedQtys = (): boolean =>
   [...TYPED.values()].some(
     ({ stock_doc_id, pulled }) =>
-      numberIn(pulled) !== null && page.QUEUE.some(load => load.id === stock_doc_id && !isSigned(load)),
+      pulled.trim() !== '' && page.QUEUE.some(load => load.id === stock_doc_id && !isSigned(load)),
   )
 
 const unsaved = keepUnsaved(

@@ -1,9 +1,9 @@
 // Saves the pulled quantities that are typed on the sheet of a load.
 import { saveRows, sayValueNow } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { client, whyNoNumber } from '../../page/index.ts'
 import { withAnd } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { isTyped, keepTyped, pulledQty, typedQty, type PullLine } from './lines.ts'
+import { isTyped, keepTyped, typedQty, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { say } from './writing.ts'
 
@@ -26,10 +26,9 @@ async function saveRest(filled: PullLine[], quiet: boolean): Promise<boolean> {
 
 /** Saves the typed quantities, or those of the lines in `only`. `quiet`: without the message “Saved.” */
 export async function savePulled(quiet = false, only = page.LINES): Promise<boolean> {
-  // Quantities below 0 are refused. With one, nothing of the part would come onto the van, whatever was pulled.
-  const below = only.filter(line => pulledQty(line) < 0).map(({ bill_no }) => bill_no)
-  if (below.length) {
-    say(`Could not save: ${below.join(', ')} can’t be below 0.`)
+  const unread = only.map(({ bill_no, pulled }) => whyNoNumber(`The quantity of ${bill_no}`, pulled, 0)).find(Boolean)
+  if (unread) {
+    say(unread)
     return false
   }
   const linesWithQty = only.filter(line => typedQty(line) !== null)

@@ -1,5 +1,5 @@
 // The form for a new loan agreement. The machines that go out are typed in, and saved together with it.
-import { client, numberIn, tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
+import { client, isUnread, numberIn, tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, money, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
@@ -26,7 +26,7 @@ const machineRow = () => html`<div class="machine" data-id="${crypto.randomUUID(
   <label class="f">Part <input name="part" placeholder="part number" autocomplete="off" spellcheck="false"></label>
   <label class="f">Description <input name="description" placeholder="what the machine is" autocomplete="off"></label>
   <label class="f">Serial <input name="serial" placeholder="serial number" autocomplete="off"></label>
-  <label class="f">Cost <input name="cost" type="number" inputmode="decimal" step="0.01" min="0" placeholder="dollars"></label>
+  <label class="f">Cost <input name="cost" data-number inputmode="decimal" step="0.01" min="0" placeholder="dollars"></label>
   <button type="button" class="btn quiet" data-remove title="Remove this machine" aria-label="Remove this machine">×</button>
 </div>`
 
@@ -158,7 +158,7 @@ const lacksPartNumber = (row: HTMLElement): boolean =>
 /** Makes the agreement, for the machines that are typed and for those at the store that are ticked. */
 async function raiseAgreement(): Promise<void> {
   const accountId = equipment.EQUIP_FOR
-  const wrongRow = machineRows().find(row => !boxIn(row, 'cost').checkValidity())
+  const wrongRow = machineRows().find(row => isUnread(boxIn(row, 'cost')))
   if (wrongRow) {
     say('The cost has to be a dollar amount, 0 or more.')
     return boxIn(wrongRow, 'cost').focus()

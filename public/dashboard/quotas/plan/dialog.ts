@@ -1,6 +1,6 @@
 // The dialog for a year's quotas: its goals, the share of each quarter, and the bonuses for reaching them.
 import { saveRows } from '../../../data/index.ts'
-import { client, onSubmit, readForm, tell, withDialogLocked } from '../../../page/index.ts'
+import { client, onSubmit, readForm, tell, whyUnreadIn, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday, usDate } from '../../../session/index.ts'
 import { $, rnConfirm, withAnd } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
@@ -87,9 +87,8 @@ const agreesToMove = (others: ReturnType<typeof movedYears>): Promise<boolean> =
 }
 
 async function save(): Promise<void> {
-  // Nothing is saved while a number box holds something unreadable: such a box reads as empty, and that would clear the goal.
-  if ([...$('plan').querySelectorAll('input')].some(({ validity }) => validity.badInput))
-    return tell('planMsg', 'One of the figures is not a number.')
+  const unread = whyUnreadIn('#plan')
+  if (unread) return tell('planMsg', unread)
   const read = readPlan(readForm('plan', fields))
   if ('why' in read) return tell('planMsg', read.why)
   /** `moved`: the new end of the first week, if the typed day was not one on which weeks end. */

@@ -1,6 +1,6 @@
 // A year's quotas as somebody types them, and as they are stored.
 import type { Insert } from '../../../data/index.ts'
-import { fractionOf, percentOf, rnAddDays, rnSnapWeekEnd, sum } from '../../../session/index.ts'
+import { fractionOf, numberIn, percentOf, rnAddDays, rnSnapWeekEnd, sum } from '../../../session/index.ts'
 import type { Terms } from '../terms.ts'
 import { fiscalStart, planWeeks, type Plan } from '../years.ts'
 
@@ -64,19 +64,13 @@ export function boxTexts(plan: Partial<Plan>, usualShares: number[]): Typed {
   }
 }
 
-/** The number that a text begins with. */
-function amountOf(text: string | undefined): number | null {
-  const amount = parseFloat(text ?? '')
-  return Number.isNaN(amount) ? null : amount
-}
-
 /** What the form holds, as it is stored. */
 export function rowOf(typed: Typed): PlanRow {
   return {
-    fiscal_year: parseInt(typed.fiscal_year!, 10),
+    fiscal_year: Math.trunc(numberIn(typed.fiscal_year!) ?? NaN),
     first_week_ending: typed.first_week_ending!,
-    weeks: parseInt(typed.weeks!, 10),
-    ...Object.fromEntries(GOALS.map(name => [name, amountOf(typed[name])])),
+    weeks: Math.trunc(numberIn(typed.weeks!) ?? NaN),
+    ...Object.fromEntries(GOALS.map(name => [name, numberIn(typed[name]!)])),
     q_weights: QUARTERS.map(name => fractionOf(typed[name]) ?? NaN),
     ...Object.fromEntries(RATES.map(name => [name, fractionOf(typed[name]) ?? 0])),
     oem_year_reward: typed.oem_year_reward!.trim() || null,

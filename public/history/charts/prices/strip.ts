@@ -1,5 +1,5 @@
 // The strip of boxes that opens under a price: what the price is made of, to correct it.
-import { guardUnsavedWork, numberIn, refocus, tell, withViewLocked } from '../../../page/index.ts'
+import { guardUnsavedWork, numberIn, refocus, tell, whyUnreadIn, withViewLocked } from '../../../page/index.ts'
 import { askDiscard, withCommas } from '../../../session/index.ts'
 import { $, element, html, isCovered, rnBackLayer, type Markup } from '../../../theme/index.ts'
 import { whenChanged } from '../../changed.ts'
@@ -64,7 +64,7 @@ function stripOf(row: SalesRow, seen: Correction | undefined, columns: number): 
   const box = (name: Box) =>
     html`<label class="f"
       >${labels[name][0]}
-      <input type="number" inputmode="decimal" name="${name}" step="${labels[name][1]}" value="${figures[name]}"
+      <input data-number inputmode="decimal" name="${name}" step="${labels[name][1]}" value="${figures[name]}"
     /></label>`
   return html`<tr class="strip">
     <td colspan="${columns}">
@@ -189,6 +189,8 @@ function typedCorrection({ row, id }: Strip, { cost, markup, parts, hours, rate,
 
 async function save(): Promise<void> {
   const strip = openedStrip!
+  const unread = whyUnreadIn('#priceStrip')
+  if (unread) return tell('priceMsg', unread)
   const figures = typedFigures()
   if (!(figures.service! > 0)) return tell('priceMsg', 'A service price is needed.')
   await write('Could not save', async () => {

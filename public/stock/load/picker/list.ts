@@ -1,6 +1,6 @@
 // The picker of the load ticket: a list of parts, each with a box for its quantity on the ticket.
 import { typedIn } from '../../../page/index.ts'
-import { makeTextBox, rnKeypad } from '../../../session/index.ts'
+import { rnKeypad } from '../../../session/index.ts'
 import { $, draw, html, type Markup } from '../../../theme/index.ts'
 import { tidy } from '../../figures.ts'
 import { billOf, caseOf, isOemPart, keyOf, nameOf, oemOf } from '../../parts.ts'
@@ -51,7 +51,7 @@ function row({ key, part_no, note }: PoolRow, onTicket: Map<string, string>): Ma
     .join(' · ')
   return html`<tr data-part="${part_no}"><td class="mono">${partCell(bill)}</td><td title="${about}">${nameOf(part_no)}</td>
     ${!isBeingReceived && html`<td class="spare"></td><td class="spare"></td>`}<td class="n have">${vanSpan(key)}</td>${!isBeingReceived && html`<td class="spare"></td>`}
-    <td class="n"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}"
+    <td class="n"><input data-number min="0" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}"
       aria-label="Request of ${bill}"${isBeingReceived && html` disabled title="Received quantities are typed on the ticket below"`}></td>
     <td class="case">${!isBeingReceived && caseCellHtml({ cq }, value)}</td></tr>`
 }
@@ -97,8 +97,6 @@ export function renderPicker(): void {
   draw($('lpHead'), heading())
   draw($('lpBody'), html`${rows.map(one => row(one, onTicket))}`)
   rnKeypad.claim($('lpBody'))
-  // What is typed here is copied to the ticket, also if it is no number, such as 12+3.
-  for (const box of $('lpBody').querySelectorAll('input')) makeTextBox(box)
   // The list is nine rows high, whatever the height of a row is on this device.
   const rowHeight = $('lpBody').firstElementChild?.getBoundingClientRect().height
   if (rowHeight) {
