@@ -972,6 +972,9 @@ test.each([
   await settles(() => words('#hsMsg')).toBe('How did they pay?')
   await page.locator('#hsMethod').selectOption('cash')
   expect(await amount.inputValue()).toBe('45.00')
+  await amount.fill('20+25')
+  await page.locator('#hsPaper').click()
+  await settles(() => words('#hsMsg')).toBe('How much was handed over?')
   await amount.fill('3000')
   await page.locator('#hsPaper').click()
   expect(await words('#rnConfirm')).toMatch(

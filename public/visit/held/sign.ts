@@ -2,6 +2,7 @@
 import { rnTrueNow, type HeldDocument } from '../../data/index.ts'
 import {
   boxOf,
+  isUnread,
   mayOverpay,
   maySignUnpriced,
   numberIn,
@@ -115,6 +116,7 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   // The signature from the pad, or the note that the printed document was signed; null if something is missing.
   const drawn = signPad.ink(how)
   if (!drawn) return
+  if (!$('hsPay').hidden && isUnread(boxOf('hsAmount'))) return tell('hsMsg', 'How much was handed over?')
   const payment = paymentFor(doc)
   // How the store says that it pays; null if it isn't asked.
   const paid_by = isAsked() ? boxOf('hsMethod').value : null
