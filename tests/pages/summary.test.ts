@@ -187,6 +187,19 @@ test('a van on which nothing has ever moved is said to want a load or a count fi
   expect(await words('#sumBlock')).toBe('')
 })
 
+test('a part whose order can’t be read is named, and stays on the summary: a second press makes no paper without it', async () => {
+  await onVan({ A: 10, B: 10 })
+  await onSheet({ A: 6, B: 3 })
+  await summary()
+  await row('B').locator('[data-box]').fill('1+1')
+  for (const _ of ['once', 'again']) {
+    await page.locator('#sumInvoice').click()
+    await quiet(page)
+    expect(await words('#sumMsg')).toBe('Order of B can’t be read. Type it again, or empty its box.')
+  }
+  expect([await row('B').locator('[data-box]').inputValue(), await papers()]).toEqual(['1+1', []])
+})
+
 test('OEM parts go out in whole cases, on a slip of their own', async () => {
   await onVan({ A: 10, B: 10 })
   await aSavedCall({ A: 6, B: 3, Q: 17 })

@@ -2,6 +2,7 @@
 import { tell, withViewLocked } from '../../page/index.ts'
 import { $, tab } from '../../theme/index.ts'
 import { forgetArrivedAt } from '../list/load.ts'
+import { notNumbers } from '../not-numbers.ts'
 import { goToDoc } from '../paper/status.ts'
 import { page } from '../state.ts'
 import { renderSummary } from '../summary/draw.ts'
@@ -17,6 +18,8 @@ let isRaising = false
 async function raisePaper(forDelivery: boolean): Promise<void> {
   // Pressing Invoice or Submit for delivery also leaves the box that was typed in. If that put the last line to 0, the summary has closed.
   if (isRaising || !isShowing('sum')) return
+  const refused = notNumbers()
+  if (refused) return tell('sumMsg', refused)
   isRaising = true
   tell('sheetMsg', '')
   const account = page.ACCOUNT
