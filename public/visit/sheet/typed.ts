@@ -63,6 +63,7 @@ function addPartLine(): void {
       unreadWords() ?? `${typed} is not in the catalogue, or two products answer to it — type the full part number.`,
       true,
     )
+  if (isUnread(boxOf('addQty'))) return say('How many?', true)
   const typedQty = numberIn(boxOf('addQty').value)
   const qty = typedQty && Math.round(typedQty)
   // The part's line, if the call has one already.
