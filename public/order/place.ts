@@ -1,6 +1,6 @@
 // Places the stock order, and notes which special orders are bought with it. The order then waits until the warehouse receives it.
 import { rnFetchAll } from '../data/index.ts'
-import { client, tell, unanswered, whyNot, withControlsOff } from '../page/index.ts'
+import { client, tell, unanswered, whyNoNumber, whyNot, withControlsOff } from '../page/index.ts'
 import { rnCanonRow, rnKeyOf, rnToday, tidy, toThousandth, usDay } from '../session/index.ts'
 import { $, counted, rnConfirm } from '../theme/index.ts'
 import { notePlaced, typedLinesText } from './leave.ts'
@@ -71,6 +71,10 @@ async function wasPlacedBefore(): Promise<boolean> {
 
 /** Asks whether to place the order, and places it. */
 async function place(): Promise<void> {
+  const unread = page.LINES.map(({ part_no, order }) => whyNoNumber(`The quantity of ${part_no}`, order, 0)).find(
+    Boolean,
+  )
+  if (unread) return tell('orderMsg', unread)
   if (await wasPlacedBefore()) return
   // The lines are read before the question is asked. They may change while it is open, and the order has to be the one that the question names.
   // `typed`: the typed quantities, as text to compare.

@@ -1,5 +1,5 @@
 // Draws the lines of the stock order: who needs a part, what the warehouse has of it, and how much is bought.
-import { drawRows, tellSum, typedIn } from '../page/index.ts'
+import { drawRows, numberIn, tellSum, typedIn } from '../page/index.ts'
 import { rnCaseChips, rnKeypad, sum, tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { casesIn, ordered, type OrderLine, type SpecialOrder } from './lines.ts'
@@ -87,7 +87,8 @@ export function totals(): void {
   tellSum('oUnits', sum(lines.map(ordered)), 'unit')
   tellSum('oCases', sum(lines.map(casesOf)), 'full case')
   tellSum('oSpecials', sum(page.LINES.map(({ special }) => special)), 'special-order unit')
-  $<HTMLButtonElement>('orderPlace').disabled = page.isPlacing || !lines.length
+  $<HTMLButtonElement>('orderPlace').disabled =
+    page.isPlacing || page.LINES.every(({ order }) => !order.trim() || numberIn(order) === 0)
 }
 
 /** The table's row of a line; null while the search box hides the line. */

@@ -1,5 +1,5 @@
 // Handles what is typed and pressed in the lines of the stock order.
-import { wireGridKeys } from '../page/index.ts'
+import { isUnread, wireGridKeys } from '../page/index.ts'
 import { $, assign } from '../theme/index.ts'
 import { ordered, type OrderLine } from './lines.ts'
 import { page } from './state.ts'
@@ -22,7 +22,7 @@ function takeOff(line: OrderLine): void {
 /** A line of 0 is taken off only when its box is left: the 0 may be the beginning of another number. */
 function onBoxDone(box: HTMLInputElement): void {
   const line = lineAt(box)
-  if (line && !ordered(line)) takeOff(line)
+  if (line && !ordered(line) && !isUnread(box)) takeOff(line)
 }
 
 /** Sets a line's quantity. From now on it stays when the order is computed again. */

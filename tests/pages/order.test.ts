@@ -166,6 +166,11 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   expect(await row('P').count()).toBe(1)
   await page.locator('#oq').fill('part p')
 
+  await box('P').fill('12+3')
+  await box('P').press('Tab')
+  await page.locator('#orderPlace').click()
+  await says('The quantity of P can’t be read. Type it again, or empty its box.')
+  expect(await box('P').inputValue()).toBe('12+3')
   await box('P').fill('0')
   await box('P').press('Tab')
   await settles(() => words('#orderEmpty')).toMatch(/^Nothing to order:/)
