@@ -197,7 +197,7 @@ describe('what an entry pays', () => {
     spiff.COUNTS.set(shareKey('Pat', 'spiff'), '60.10').set(shareKey('Pat', 'oem'), '.205')
     expect(allocated()).toEqual({ spiff: 60.1, oem: 0.21 })
     expect(['$1,250.50', '1,250,000', '12,50', '-3', '.5', '2.5 h', 'abc', ''].map(figure)).toEqual([
-      1250.5, 1_250_000, 12.5, -3, 0.5, 2.5, 0, 0,
+      1250.5, 1_250_000, 12.5, -3, 0.5, 0, 0, 0,
     ])
     expect(['2 1/2', '1/2', '1/0', '$ 1 250'].map(figure)).toEqual([2.5, 0.5, 0, 1250])
   })

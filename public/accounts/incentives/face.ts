@@ -67,7 +67,7 @@ function groupControls(group: CountedGroup): Markup {
 
 /** A box for the dollars that the parts people have to share. */
 const potBox = (id: string, words: string, amount: number) =>
-  html`<label class="f">${words}<input type="text" inputmode="decimal" autocomplete="off" class="num" id="${id}" value="${amount.toFixed(2)}"></label>`
+  html`<label class="f">${words}<input data-number inputmode="decimal" autocomplete="off" class="num" id="${id}" value="${amount.toFixed(2)}"></label>`
 
 const partsControls =
   () => html`<button type="button" class="btn" id="spEven" data-act="splitEvenly">Split evenly</button>

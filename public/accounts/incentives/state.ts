@@ -2,7 +2,7 @@
 // Counts are held by person and column id, apart from the boxes: redrawing a grid loses nothing, and moves no figure to somebody else.
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
-import { rnPayWeek, sum } from '../../session/index.ts'
+import { numberIn, rnPayWeek, sum } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { assign, grouped, idFor } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
@@ -240,16 +240,13 @@ const isDollarBox = (key: string) => key === REBATE || key.includes('|part:')
 export const textAt = (key: string, values: ReadonlyMap<string, string> = spiff.COUNTS): string =>
   values.get(key) ?? (isDollarBox(key) ? '0.00' : '0')
 
-/** The number in a text; 0 without one. `$1,250` is 1250, `12,50` is 12.5, and `2 1/2` is 2.5. */
-export function figure(text: string): number {
-  const plain = text
-    .replace('$', '')
-    .replace(/[,\s](?=\d{3})/g, '')
-    .trim()
-  const [, whole = 0, part, parts] = /^(?:(\d+)\s+)?(\d+)\/(\d+)$/.exec(plain) ?? []
-  const number = part ? Number(whole) + Number(part) / Number(parts) : Number.parseFloat(plain.replace(',', '.'))
-  return Number.isFinite(number) ? number : 0
+/** The number in a text; null without one. `2 1/2` is 2.5. */
+export function figureIn(text: string): number | null {
+  const [, whole = 0, part, parts] = /^\s*(?:(\d+)\s+)?(\d+)\/([1-9]\d*)\s*$/.exec(text) ?? []
+  return part ? Number(whole) + Number(part) / Number(parts) : numberIn(text)
 }
+/** The number in a text; 0 without one. */
+export const figure = (text: string): number => figureIn(text) ?? 0
 /** The number in a box. */
 export const valueAt = (key: string): number => figure(textAt(key))
 

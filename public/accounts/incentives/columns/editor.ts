@@ -1,6 +1,16 @@
 // The small form under a column's heading: its name and rate, or what a token is worth.
 import { saveRows, sayValueNow } from '../../../data/index.ts'
-import { boxOf, client, isFocusLost, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
+import {
+  boxOf,
+  client,
+  isFocusLost,
+  numberIn,
+  onSubmit,
+  refusal,
+  tell,
+  typedIn,
+  whyUnreadIn,
+} from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { $, assign, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
@@ -81,6 +91,8 @@ async function saveColumn(): Promise<void> {
     if (!isOpen()) return
     return why === null ? closeEditor() : tell('spopMsg', why)
   }
+  const unread = whyUnreadIn('#spiffPop')
+  if (unread) return tell('spopMsg', unread)
   const rate = toCents(numberIn(typedIn('spopRate')) ?? Number(column.rate))
   const name = typedIn('spopName') || null
   // A column for an amount got the amount as its heading when the grid was built. That heading follows the rate.

@@ -8,7 +8,7 @@ import { emptyPot, spiff, type ReportPay } from '../state.ts'
 
 /** A box for what a commission report pays a person in ordinary incentives, or from car makers' money. The amount can be corrected there. */
 const payBox = ({ person, ...pay }: ReportPay, pot: PotName) =>
-  html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spPay_${person.id}_${pot}" data-pay-pot="${pot}" data-person="${person.id}"
+  html`<td class="n"><input data-number inputmode="decimal" autocomplete="off" class="num" id="spPay_${person.id}_${pot}" data-pay-pot="${pot}" data-person="${person.id}"
     value="${pay[pot].toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} of ${person.name}"></td>`
 
 export function paidSection(): Markup | false {

@@ -1,6 +1,6 @@
 // Shares out money: that of the parts department among its people, and what a commission report pays somebody who shouldn't get it among the others
 // of the group. Even shares are only proposed. A note says what is left over or too much, and nothing is corrected.
-import { tell } from '../../../page/index.ts'
+import { tell, whyUnreadIn } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
 import { noteNewValues, noteUnsaved } from '../draft.ts'
@@ -67,7 +67,7 @@ export function splitEditor(payee: LoosePayee): Markup | false {
   if (SPLIT?.payee !== payee) return false
   const potsShown = POT_NAMES.filter(pot => pot === 'spiff' || payee.oem !== 0)
   const shareBox = (person: string, name: string, pot: PotName) =>
-    html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spShare_${person}_${pot}" data-share="${pot}" data-person="${person}"
+    html`<td class="n"><input data-number inputmode="decimal" autocomplete="off" class="num" id="spShare_${person}_${pot}" data-share="${pot}" data-person="${person}"
       value="${(SPLIT.shares.get(person)?.[pot] ?? 0).toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} for ${name}"></td>`
   return html`<tr class="split"><td colspan="4">
     <p><b>Splitting ${payee.name} — ${money(payee.spiff)} spiff${payee.oem !== 0 && ` and ${money(payee.oem)} ${payee.brand ?? 'OEM'}`}</b></p>
@@ -90,6 +90,8 @@ export function splitEditor(payee: LoosePayee): Markup | false {
 export async function giveOutShares(): Promise<void> {
   const { SPLIT, DMS_LOOSE } = spiff
   if (!SPLIT || !DMS_LOOSE.includes(SPLIT.payee)) return closeSplit()
+  const unread = whyUnreadIn('#spiffBody .split')
+  if (unread) return tell('spiffMsg', unread)
   const { payee, shares } = SPLIT
   // The people who get a share.
   const given = spiff.PEOPLE[payee.group].filter(({ id }) => POT_NAMES.some(pot => shares.get(id)?.[pot]))

@@ -1,5 +1,5 @@
 // The button "Save counts": what is counted on screen for the week becomes what the store pays its people.
-import { askChoice, client, tell, withButtonOff, type Tone } from '../../../page/index.ts'
+import { askChoice, client, tell, whyNoNumber, whyUnreadIn, withButtonOff, type Tone } from '../../../page/index.ts'
 import { money, rnToday, sum, toCents } from '../../../session/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
@@ -16,8 +16,10 @@ import {
 import { refresh, showSavedWeek } from '../load.ts'
 import {
   allTexts,
+  boxKeys,
   cardContent,
   figure,
+  figureIn,
   isTurnedIn,
   redraw,
   rosterPeople,
@@ -117,6 +119,15 @@ function sourceFields(): Partial<Run> {
     : {}
 }
 
+/** Names a box that holds something that is no number, such as 12+3, and would count as 0; blank if there is none. */
+function whyUnread(): string {
+  const key = boxKeys().find(key => textAt(key).trim() && figureIn(textAt(key)) === null)
+  if (!key) return whyUnreadIn('#spiffBody')
+  // While a section is shut, its boxes are not on the page.
+  const box = document.querySelector(`[data-key="${key}"]`)
+  return whyNoNumber(box?.ariaLabel ?? `“${textAt(key)}”`, textAt(key))
+}
+
 /** Whether the card holds anything that is not saved. `spiff.DIRTY` can't tell, because what was typed may have been changed back since. */
 const hasUnsaved = (): boolean => unsavedKeys().length > 0 || hasReportLeftovers()
 
@@ -191,6 +202,11 @@ async function saveWeek(): Promise<boolean> {
   const isOpen = () => spiff.FOR === account.id && spiff.SHOWN_WEEK === week
   const sayIfOpen = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)
 
+  const unread = whyUnread()
+  if (unread) {
+    sayIfOpen(unread)
+    return false
+  }
   const textsAtSave = allTexts()
   // The lines that the save sends. Those that were turned in stay as they are, and are not among them.
   const lines = linesToPay()
