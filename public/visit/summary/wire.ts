@@ -1,10 +1,10 @@
 // Handles presses on the summary's links and buttons outside its rows, for instance Save.
-import { boxOf, tell, withButtonOff } from '../../page/index.ts'
+import { boxOf, isUnread, tell, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
-import { notNumbers } from '../not-numbers.ts'
 import { goToDoc } from '../paper/status.ts'
 import { persist } from '../save/persist.ts'
+import { rowOf } from '../sheet/draw.ts'
 import { page, whenChanged } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { sumAction } from './action.ts'
@@ -30,11 +30,14 @@ async function save(): Promise<void> {
   tell('sumMsg', saved.paper.note ? `Saved.${saved.paper.note}` : savedWords(), saved.paper.failed ? 'bad' : 'ok')
 }
 
-/** Goes back to the sheet, which is drawn anew and would lose what is no number. So the rep corrects that first. */
+/** Goes back to the sheet. What is no number, such as 12+3, is in no line of the call, so it is put into the sheet's boxes. */
 function goBack(): void {
-  const refused = notNumbers()
-  if (refused) tell('sumMsg', refused)
-  else backToSheet()
+  const unread = [...$('sumRows').querySelectorAll<HTMLInputElement>('[data-box]')].filter(isUnread)
+  backToSheet()
+  for (const box of unread) {
+    const row = rowOf(Number(box.closest<HTMLElement>('[data-line]')!.dataset.line))!
+    row.querySelector<HTMLInputElement>('[data-box=order]')!.value = box.value
+  }
 }
 
 export function wireSummary(): void {
