@@ -73,6 +73,9 @@ const enter = async (device = {}) => {
 }
 const inClipboard = (type: string) =>
   page.evaluate(async kind => (await (await navigator.clipboard.read())[0]!.getType(kind)).text(), type)
+/** After a copy as plain text, the page warns of account numbers until somebody has dismissed that. */
+const isWarned = () =>
+  settles(() => words('#rnSay')).toMatch(/^Copied as plain text Format Account # as text before pasting\./)
 
 test('whoever has no account number is held back from the copy until there is one', async () => {
   await pays(run, cy, 5)
@@ -102,13 +105,14 @@ test('whoever has no account number is held back from the copy until there is on
   )
   expect(await inClipboard('text/html')).toContain(`style="mso-number-format:'\\@'">3333222211110000</td><td>5.00</td>`)
 
-  // Pasted as plain text, an account number would lose its last digit in a spreadsheet, so the button says what to do. If the clipboard takes nothing
-  // at all, the page says so.
+  // Pasted as plain text, an account number would lose its last digit in a spreadsheet, so the page says what to do. It also says so if the clipboard
+  // takes nothing at all.
   await page.evaluate(() => {
     navigator.clipboard.write = () => Promise.reject(new Error('one flavour only'))
   })
   await button.click()
-  await settles(() => button.innerText()).toBe('Copied as plain text — format Account # as text before pasting')
+  await isWarned()
+  await page.locator('#rnSayOk').click()
   await page.evaluate(() => {
     navigator.clipboard.writeText = () => Promise.reject(new Error('blocked'))
   })
@@ -131,7 +135,7 @@ test('the copy is handed over with the press itself: Safari refuses every later 
   expect(await inClipboard('text/html')).toContain('5555444433332222')
 })
 
-test('in Firefox, too, account numbers are copied as text, or the button warns of them', async () => {
+test('in Firefox, too, account numbers are copied as text, or the page warns of them', async () => {
   await enter()
   await page.evaluate(() => {
     Object.assign(window, { mozInnerScreenX: 0 })
@@ -151,16 +155,16 @@ test('in Firefox, too, account numbers are copied as text, or the button warns o
     document.execCommand = () => false
   })
   await button.click()
-  await settles(() => button.innerText()).toBe('Copied as plain text — format Account # as text before pasting')
+  await isWarned()
   expect(await inClipboard('text/plain')).toContain('5555444433332222')
 })
 
-test('in Safari, which copies no account number as text, the button warns of them', async () => {
+test('in Safari, which copies no account number as text, the page warns of them', async () => {
   await enter()
   await page.evaluate(() => Object.defineProperty(navigator, 'vendor', { value: 'Apple Computer, Inc.' }))
   const button = page.locator('#cPaste .go')
   await button.click()
-  await settles(() => button.innerText()).toBe('Copied as plain text — format Account # as text before pasting')
+  await isWarned()
   // A spreadsheet would prefer the table to the text, and shorten the account numbers.
   expect(await page.evaluate(async () => (await navigator.clipboard.read())[0]!.types)).toEqual(['text/plain'])
   expect(await inClipboard('text/plain')).toContain('5555444433332222')

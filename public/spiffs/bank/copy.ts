@@ -29,16 +29,6 @@ function rowsToCopy(
 
 type TableRows = ReturnType<typeof rowsToCopy>
 
-/** What the button says after a copy. `way`: as a table, or only as plain text. `held`: how many rows were left out for want of a card number. */
-function copiedWords(way: 'table' | 'plain', rows: ClipboardCell[][], held: number): string {
-  const heldWords = held ? `${held} held back` : ''
-  // Pasted as plain text, a card number with 16 digits would lose the last one, and the money would go to somebody else's card. So the button warns
-  // of that.
-  if (way === 'plain' && rows.flat().some(({ text, isText }) => isText && text))
-    return `Copied as plain text${heldWords && `, ${heldWords}`} — format Account # as text before pasting`
-  return heldWords ? `Copied — ${heldWords}` : 'Copied'
-}
-
 /** What a button says when it has nothing to report. */
 const usualWords = new WeakMap<HTMLElement, string>()
 /** The timer after which a button says its usual words again. */
@@ -91,8 +81,16 @@ async function copyTable(button: HTMLElement): Promise<void> {
   const way = await toClipboard(reading.then(read => read && read.rows)).catch(() => null)
   const read = await reading
   if (!read) return
-  if (way) showOnButton(button, copiedWords(way, read.rows, read.heldBack))
-  else await rnSay('The clipboard was blocked', 'Select the table and copy it.')
+  if (!way) return rnSay('The clipboard was blocked', 'Select the table and copy it.')
+  /** Adds how many rows were left out for want of a card number. */
+  const withHeld = (words: string) => (read.heldBack ? `${words} — ${read.heldBack} held back` : words)
+  // With another last digit, the money would go to somebody else's card. So this has to be dismissed, while the button says its words only briefly.
+  if (way === 'plain' && read.rows.flat().some(({ text, isText }) => isText && text))
+    await rnSay(
+      withHeld('Copied as plain text'),
+      'Format Account # as text before pasting. Otherwise, the last digit of card numbers becomes 0.',
+    )
+  else showOnButton(button, withHeld('Copied'))
 }
 
 export const wireCopies = (): void =>
