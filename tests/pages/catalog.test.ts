@@ -203,16 +203,18 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
   ])
     await aProduct(part!, { description })
   const page = await open()
+  const product = page.getByRole('heading').and(page.locator('[aria-live]'))
   // The first press on a column's heading sorts figures from the biggest down, and words from A.
   await page.getByText('Part', { exact: true }).click()
   expect(await texts(page, '#rows td:first-child')).toEqual(['4', '3', '2', '1'])
   await page.getByText('Description', { exact: true }).first().click()
   await choose(page, '2')
   await page.locator('#d_case_qty').click()
-  for (const [figure, next] of [
-    ['6', '3'],
-    ['12', '1'],
-    ['24', '4'],
+  // `heard`: what a screen reader says of the next product.
+  for (const [figure, next, heard] of [
+    ['6', '3', '3 b'],
+    ['12', '1', '1 c'],
+    ['24', '4', '4'],
   ]) {
     const pressedTwice = gate()
     site.line.by(async (call, pass) => {
@@ -224,6 +226,7 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
     await page.keyboard.press('Enter')
     pressedTwice.open()
     await settles(() => page.locator('#d_part').inputValue()).toBe(next)
+    expect((await product.innerText()).trim()).toBe(heard)
     await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
   }
   // Sooner, this would be a double press.

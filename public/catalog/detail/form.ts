@@ -1,6 +1,6 @@
 // The selected product's form. Most of its boxes are in the page's markup, and are filled here; kit contents and prices are drawn.
 import { partLayers, resolvePart } from '../../session/index.ts'
-import { $, draw, element, html, type Markup } from '../../theme/index.ts'
+import { $, draw, element, html, redraw, type Markup } from '../../theme/index.ts'
 import { page, whenChanged, type Component } from '../state.ts'
 import { drawPrices, refreshPrices, samePriceBox, useKeypad } from './prices.ts'
 import { detailSnapshot, type KitLine, type ProductForm } from './typed.ts'
@@ -55,6 +55,11 @@ export function readDetail(): ProductForm {
 export const detailDirty = (): boolean =>
   !!page.DETAIL_SAVED &&
   [page.DETAIL_SAVED, ...page.DETAIL_SENT].some(known => detailSnapshot(known) !== detailSnapshot(readDetail()))
+
+/** Tells screen readers which product the form shows: when Enter opens the next one, nothing else would say so. */
+const nameProduct = (): void => {
+  if (page.SEL) redraw($('detailHead'), `${page.SEL.part_no} ${page.SEL.description ?? ''}`)
+}
 
 /** Fills the form with the selected product, as the page has read it. The kit contents are still being read. */
 function drawDetail(): void {
@@ -124,6 +129,7 @@ export function showSaved(typed: ProductForm): void {
 }
 
 export function wireForm(): void {
+  whenChanged(['shown', 'saved'], nameProduct)
   whenChanged(['shown'], drawDetail)
   whenChanged(['products', 'prices'], () => {
     if (page.SEL) refreshPrices()
