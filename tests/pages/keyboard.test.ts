@@ -99,6 +99,25 @@ test('who has to pick a territory comes from the question straight to the answer
   }
 })
 
+test('the territory to show is reached by arrow keys, and the page loads once: at Enter, or when the list is left', async () => {
+  for (const [way, i] of [
+    ['ArrowDown ArrowDown Enter', 2],
+    ['ArrowDown ArrowDown Tab', 2],
+    // In the open list, Enter chooses.
+    ['Alt+ArrowDown ArrowDown Enter', 1],
+  ] as const) {
+    const page = await open('ann', 'dashboard.html')
+    const territory = await page.locator('#rnScope option').nth(i).getAttribute('value')
+    const loads: string[] = []
+    page.on('request', request => {
+      if (request.isNavigationRequest()) loads.push(new URL(request.url()).search)
+    })
+    await page.locator('#rnScope').focus()
+    for (const key of way.split(' ')) await page.keyboard.press(key)
+    await settles(() => loads).toEqual([`?t=${territory}`])
+  }
+})
+
 test('a key leads from any box of a count to the summary, and takes along what was typed', async () => {
   const page = await open('rae', 'visit.html')
   await page.locator('#pickRows button').first().click()
