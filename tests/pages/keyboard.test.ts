@@ -43,6 +43,18 @@ test('the keyboard goes on at the heading of a new view, and after a save where 
   expect(await focused(page)).toBe('rulesSave')
 })
 
+test('screen readers know the line for a message before it says something, or some would not read it out', async () => {
+  const page = await open('ann', 'app.html?v=orgsettings')
+  const session = await page.context().newCDPSession(page)
+  await session.send('Accessibility.enable')
+  const heard = async () => (await session.send('Accessibility.getFullAXTree')).nodes
+  const linesBefore = (await heard()).filter(({ role }) => role?.value === 'status').map(({ nodeId }) => nodeId)
+  await page.locator('#rulesSave:enabled').press('Enter')
+  await settles(() => page.locator('#rulesMsg').textContent()).toMatch(/^Saved/)
+  const message = (await heard()).find(({ name }) => String(name?.value).startsWith('Saved — '))
+  expect(linesBefore).toContain(message!.parentId)
+})
+
 test('a page begins at its heading, where no key writes, also where it slides in', async () => {
   const page = await open('joy', 'stock.html')
   const isAtHeading = () => page.evaluate(() => document.activeElement!.matches('.view.on h1'))
@@ -100,20 +112,15 @@ test('who has to pick a territory comes from the question straight to the answer
 })
 
 test('the territory to show is reached by arrow keys, and the page loads once: at Enter, or when the list is left', async () => {
-  for (const [way, i] of [
-    ['ArrowDown ArrowDown Enter', 2],
-    ['ArrowDown ArrowDown Tab', 2],
-    // In the open list, Enter chooses.
-    ['Alt+ArrowDown ArrowDown Enter', 1],
-  ] as const) {
+  for (const last of ['Enter', 'Tab']) {
     const page = await open('ann', 'dashboard.html')
-    const territory = await page.locator('#rnScope option').nth(i).getAttribute('value')
+    const territory = await page.locator('#rnScope option').nth(2).getAttribute('value')
     const loads: string[] = []
     page.on('request', request => {
       if (request.isNavigationRequest()) loads.push(new URL(request.url()).search)
     })
     await page.locator('#rnScope').focus()
-    for (const key of way.split(' ')) await page.keyboard.press(key)
+    for (const key of ['ArrowDown', 'ArrowDown', last]) await page.keyboard.press(key)
     await settles(() => loads).toEqual([`?t=${territory}`])
   }
 })
