@@ -229,8 +229,11 @@ describe('a card', () => {
     expect(await seen()).toBe('true,false,false')
 
     await page.focus('#plain h2')
+    const heard = () => page.locator('#plain .head').ariaSnapshot()
+    expect(await heard()).toContain('folded: Visit history')
     await page.keyboard.press('Enter')
     expect(await seen()).toBe('true,true,true')
+    expect(await heard()).toContain('open: Visit history')
 
     await page.click('text=Start')
     expect(await has(page, '#parts.shut')).toBe(true)

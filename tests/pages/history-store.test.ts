@@ -171,7 +171,7 @@ test('a price that was refused in one card does not come back over the one typed
   expect(await unsaved.getAttribute('aria-label')).toBe('Retail $, 5068')
   site.line.by()
 
-  await page.getByRole('heading', { name: 'Products', exact: true }).click()
+  await page.getByRole('heading', { name: 'folded: Products', exact: true }).click()
   await page.getByRole('button', { name: 'Pricing' }).click()
   await list.getByLabel('Retail $').fill('34')
   await list.getByLabel('Retail $').press('Enter')
