@@ -25,6 +25,14 @@ function focusPlace(place: Element | null | undefined, focusVisible?: boolean): 
 /** The rows of a list, without those that a search has hidden. */
 const rowsOf = (list: Element) => [...list.children].filter(row => !row.matches('[hidden]'))
 
+/** Makes a function that finds a list, also after an act has drawn its whole table anew: by its place in what holds the table. */
+function finderOf(list: Element): () => Element | undefined {
+  const holder = list.parentElement?.closest('[id]')
+  const lists = () => [...(holder?.querySelectorAll(list.tagName) ?? [])]
+  const place = lists().indexOf(list)
+  return () => (list.isConnected ? list : lists()[place])
+}
+
 /**
  * Call it before an act. Answers a function for after the act, which gives a lost focus back: to the element that had it, else to the row that is now
  * in the place of its `row`, else to the heading.
@@ -34,12 +42,14 @@ export function rememberFocus(
   row = focused?.closest('tr, li'),
 ): () => void {
   const list = row?.parentElement
+  const findList = list && finderOf(list)
   const rowIndex = row && list ? rowsOf(list).indexOf(row) : 0
   // Keeps the focus ring for people who use the keyboard: the browser may forget that a key was used.
   const focusVisible = focused?.matches(':focus-visible') || undefined
   return () => {
     if (isFocusLost() && focused instanceof HTMLElement) focused.focus({ preventScroll: true, focusVisible })
-    if (isFocusLost() && list) focusPlace(rowsOf(list)[rowIndex] ?? rowsOf(list).at(-1), focusVisible)
+    const listNow = focusVisible ? findList?.() : list
+    if (isFocusLost() && listNow) focusPlace(rowsOf(listNow)[rowIndex] ?? rowsOf(listNow).at(-1), focusVisible)
     if (isFocusLost()) focusPlace(shownHeading(), false)
   }
 }

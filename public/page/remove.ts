@@ -2,6 +2,7 @@
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, type Markup } from '../theme/index.ts'
 import { withDialogOff } from './controls.ts'
+import { rememberFocus } from './focus.ts'
 
 /** A deletion, as the dialog asks about it. */
 export interface Removal {
@@ -30,6 +31,8 @@ export const onlyCancel = (): void => void (okButton().hidden = true)
 
 /** Opens the dialog. Each opening sets its buttons anew. */
 export function askRemoval({ title, body, act, work, run, word, anyCase }: Removal): void {
+  // People who use the keyboard go on from the row that is then in the place of the removed one.
+  const restoreFocus = document.activeElement?.matches(':focus-visible') && rememberFocus()
   $('removeTitle').textContent = title
   draw(
     $('removeBody'),
@@ -52,6 +55,7 @@ export function askRemoval({ title, body, act, work, run, word, anyCase }: Remov
     // `run` may open another page. That has to wait until the dialog's entry in the browser's history is gone.
     await rnBackLayerLeft()
     await run()
+    if (restoreFocus) restoreFocus()
   }
   allowOk(!word)
   // The dialog may close without a question: the word typed to confirm is no unsaved work.

@@ -77,6 +77,25 @@ test('after an act in a list the next row has the focus, not its button', async 
   expect((await page.locator(':focus').innerText()).slice(0, 40)).toBe(next)
 })
 
+const record = 'accounts.html?a=00000000-0000-4000-8000-000000000325'
+test.each([
+  ['a person is removed', record, '#cardPeople', '[data-act=remove]', '#removeOk'],
+  ['a shelf line is removed', record, '#cardShelf', '[data-remove]', '#removeOk'],
+  ['a territory is saved', 'app.html?v=orgterr', '#terrTable', '[data-act=manage]', '#editSave'],
+])('once %s, the keyboard goes on from the row in its place', async (_, address, card, button, ok) => {
+  const page = await open('ann', address)
+  if (address === record) await page.locator(`${card} h2`).press('Enter')
+  const row = () =>
+    page.evaluate(() => document.activeElement!.closest<HTMLTableRowElement>('tbody tr')?.sectionRowIndex)
+  const pressed = await page.locator(`${card} tbody ${button}`).nth(1).elementHandle()
+  await pressed.focus()
+  const before = await row()
+  await page.keyboard.press('Enter')
+  await page.locator(`${ok}:visible`).press('Enter')
+  await settles(() => pressed.evaluate(one => one.isConnected)).toBe(false)
+  await settles(row).toBe(before)
+})
+
 test('a list that a search has made short is reached and walked by keyboard, its headings too', async () => {
   const page = await open('ann', 'catalog.html')
   await page.locator('#search').fill('coolant')

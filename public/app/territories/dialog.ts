@@ -10,7 +10,7 @@ import {
   tellsOutcome,
   type Row,
 } from '../../data/index.ts'
-import { boxOf, client, enterPresses, refusal, tell, typedIn, withDialogOff } from '../../page/index.ts'
+import { boxOf, client, enterPresses, refusal, rememberFocus, tell, typedIn, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, rnLoading } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -156,9 +156,12 @@ async function save(): Promise<void> {
     closeModal('mEdit')
     $('terrSub').textContent = `Saved ${name}.`
   }
+  // The territory's button, which has the focus again, is drawn anew. People who use the keyboard go on from there.
+  const restoreFocus = document.activeElement?.matches(':focus-visible') && rememberFocus()
   // The territories are read again even after an error, because some of the changes may have been saved.
   void changed('place')
   await loadTerritories()
+  if (restoreFocus) restoreFocus()
   await sayExpensesLeft()
 }
 
