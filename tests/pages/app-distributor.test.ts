@@ -665,7 +665,7 @@ describe('requests', () => {
       (await sql('select terms from rn_account_settings where account_id = $1', marsh.alder.id))[0]!.terms
     const page = await open(marsh.ann, 'orgreq')
     await soon(() => page.locator('#reqWaiting tbody tr').count()).toBe(2)
-    const own = row(page, 'X-1').getByRole('button', { name: 'Approve' })
+    const own = page.getByRole('button', { name: 'Approve · Alder Ford · 2 × X-1' })
     expect([await own.isDisabled(), await own.getAttribute('title')]).toEqual([
       true,
       'You raised this one, so somebody else has to approve it',

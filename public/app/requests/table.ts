@@ -34,12 +34,22 @@ interface RequestRef {
   updated_at: string | null
 }
 
-/** A button for an act on a request. `barred`: why the signed-in person can't press it. */
-function actButton(does: Act | 'close', words: string, { kind, id, updated_at }: RequestRef, barred = ''): Markup {
+/**
+ * A button for an act on a request. `asked`: the store and what was asked for. Screen readers name both with the button, because people who go from
+ * button to button don't hear the row. `barred`: why the signed-in person can't press it.
+ */
+function actButton(
+  does: Act | 'close',
+  words: string,
+  { kind, id, updated_at }: RequestRef,
+  asked: (string | null)[],
+  barred = '',
+): Markup {
   const isMain = does === 'approve' || does === 'fulfil'
   const state = barred && html` disabled title="${barred}"`
   return html`<button type="button" class="btn sm${isMain && ' go'}"
-    data-act="${does}" data-kind="${kind}" data-id="${id}" data-seen="${updated_at}"${state}>${words}</button>`
+    data-act="${does}" data-kind="${kind}" data-id="${id}" data-seen="${updated_at}"${state}
+    aria-label="${[words, ...asked].filter(Boolean).join(' · ')}">${words}</button>`
 }
 
 /** Who asked for something, and who entered the request for them. */
@@ -49,7 +59,11 @@ const askedBy = ({ requested_by, raised_by }: { requested_by: string | null; rai
 /** Draws a waiting request. `request`: its row in the table of its kind, which also tells who entered it; undefined if that was not read. */
 function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
   const barredWords = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
-  const buttons = [actButton('approve', 'Approve', row, barredWords), actButton('decline', 'Decline', row)]
+  const asked = [row.account_name, row.summary]
+  const buttons = [
+    actButton('approve', 'Approve', row, asked, barredWords),
+    actButton('decline', 'Decline', row, asked),
+  ]
   return html`<tr>
     <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
     <td data-label="Territory">${territoryName(row.territory_id)}</td>
@@ -77,6 +91,7 @@ const isToDeliver = ({ id, status, refused_at, invoiced_at }: Row<'rn_special_or
 function decidedRow(request: Request): Markup {
   const { kind, status } = request
   const [askedWords, smallerWords] = whatIsAsked(request, personName)
+  const asked = [accountOf(request), askedWords]
   const [outcomeWords, ...moreWords] = outcome(request, personName)
   const isApproved = status === 'approved'
   const mayMarkFilled = isApproved && kind === 'special_order' && mayDecide(kind)
@@ -88,8 +103,8 @@ function decidedRow(request: Request): Markup {
     <td class="what">${askedWords}${smallLine(smallerWords)}</td>
     <td data-label="By">${askedBy(request)}</td>
     <td class="came">${outcomeWords}${moreWords.map(smallLine)}</td>
-    <td class="acts">${mayMarkFilled && actButton('fulfil', 'Mark filled', request)}
-      ${mayTakeBack && actButton('revoke', 'Take back', request)}${mayTurnDown && actButton('close', 'Turn down…', request)}</td>
+    <td class="acts">${mayMarkFilled && actButton('fulfil', 'Mark filled', request, asked)}
+      ${mayTakeBack && actButton('revoke', 'Take back', request, asked)}${mayTurnDown && actButton('close', 'Turn down…', request, asked)}</td>
   </tr>`
 }
 
