@@ -203,7 +203,7 @@ test('a payment on account is added and removed beside typed work', async () => 
   ]).toEqual(['41250.5', 'tape', '12.25'])
 
   const remove = async (from: Page) => {
-    await from.locator('#roaRows button').click()
+    await from.getByRole('button', { name: 'Remove: Alder Ford · 1107, $25.00' }).click()
     await from.locator('#rnConfYes').click()
   }
   await remove(page)

@@ -27,10 +27,11 @@ function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine
     : `Taken at signature on ${doc} — corrected on the document, not here`
   const title = gone ? 'Its document was deleted — remove this payment' : 'Remove'
   const mayRemove = (roa || gone) && !isTurnedIn
-  return html`<p class="line"><span>${[who, doc, reference].filter(Boolean).join(' · ')}</span> <b${!mayRemove && html` title="${lockedTitle}"`}>${money(amount)}</b>
+  const words = [who, doc, reference].filter(Boolean).join(' · ')
+  return html`<p class="line"><span>${words}</span> <b${!mayRemove && html` title="${lockedTitle}"`}>${money(amount)}</b>
     ${
       mayRemove
-        ? html`<button type="button" class="btn quiet sm noprint" data-remove="${id}"${gone && html` data-gone`} title="${title}" aria-label="${title}">×</button>`
+        ? html`<button type="button" class="btn quiet sm noprint" data-remove="${id}"${gone && html` data-gone`} title="${title}" aria-label="${title}: ${words}, ${money(amount)}">×</button>`
         : html`<i class="noprint"></i>`
     }</p>`
 }
