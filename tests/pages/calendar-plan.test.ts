@@ -357,6 +357,30 @@ describe('a card that is dropped', () => {
   })
 })
 
+test('without a mouse, a store is put on a day, moved and taken off, with the same questions', async () => {
+  await aStore(site.backend, here.territory, { name: 'Alpha' })
+  await repeating('Beta', 2, '2026-09-28')
+  const page = await calendar()
+  const place = async (card: Locator, button: string, date?: string) => {
+    await card.locator('.freq').press('Enter')
+    if (date) await page.locator('#freqDay').selectOption(`2026-${date}`)
+    await page.getByRole('button', { name: button }).press('Enter')
+  }
+  await place(inPool(page, 'Alpha'), 'Put on this day', '09-30')
+  await settles(() => onDay(page, '09-30')).toBe('Alpha one-off')
+  await place(callOn(page, '09-28'), 'Put on this day', '09-30')
+  expect(await asked(page)).toBe('Beta repeats every 2 weeks. Moving it to Wednesday 9/30.')
+  await page.getByRole('button', { name: 'This visit only' }).press('Enter')
+  await settles(() => onDay(page, '09-30')).toBe('Alpha one-off Beta every 2 wk')
+  await settles(() => words(page, ':focus')).toBe('every 2 wk')
+  await place(callOn(page, '09-30', 'Alpha'), 'Take off')
+  await settles(() => onDay(page, '09-30')).toBe('Beta every 2 wk')
+  await settles(() => words(page, ':focus .name')).toBe('Beta')
+  // With a mouse, the card is dragged.
+  await callOn(page, '09-30').locator('.freq').click()
+  expect(await page.locator('#freqDay').isVisible()).toBe(false)
+})
+
 describe('a frequency', () => {
   const choose = async (page: Page, chip: Locator, name: string) => {
     await chip.click()

@@ -1,13 +1,17 @@
-// The dialog for how often a store is called, opened from any of its cards. From a planned call's card, the new frequency begins with that call.
-import { boxOf, enterPresses, numberIn, tell, withDialogOff } from '../../page/index.ts'
-import { closeModal, FREQ_STEPS, openModal } from '../../session/index.ts'
-import { $, counted, draw, html } from '../../theme/index.ts'
+// The dialog for how often a store is called, opened from any of its cards. From a planned call's card, the new frequency begins with that call. People
+// who can't drag a card, and have opened the dialog by a key, also put the store on a day here, or take its call off.
+import { boxOf, enterPresses, numberIn, rememberFocus, tell, withDialogOff } from '../../page/index.ts'
+import { closeModal, FREQ_STEPS, openModal, rnToday } from '../../session/index.ts'
+import { $, counted, draw, html, rnBackLayerLeft } from '../../theme/index.ts'
 import { CHANGED_WORDS, inTurn } from '../change.ts'
+import { drop, skipCall } from '../drag/drop.ts'
+import { routeOf } from '../grid/route.ts'
 import { loadAll } from '../load.ts'
 import { mayPlan, say } from '../message.ts'
 import { isAnchored } from '../series/dates.ts'
 import type { Call } from '../series/plan-changes.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
+import { shownDays } from '../view/days.ts'
 import { dated, shortDay } from '../words.ts'
 import { writeFrequency } from './write.ts'
 
@@ -25,7 +29,17 @@ function repeatWords(account: string, call?: Call): string {
     : 'It repeats once the account is on the calendar.'
 }
 
-function openFreq(account: string, id?: string): void {
+/** Lists the days to which the card could be dragged. */
+function listDays(call?: Call): void {
+  const now = call?.planned_on ?? rnToday()
+  draw(
+    $('freqDay'),
+    html`${shownDays(page).map(day => html`<option value="${day}"${day === now && html` selected`}>${dated(day)}</option>`)}`,
+  )
+  $('freqOff').hidden = !call
+}
+
+function openFreq(account: string, id?: string, isByKey = false): void {
   if (!mayPlan()) return
   const call = page.CALLS.find(one => one.id === id)
   /** How many weeks apart the store is called; 0 if it has no frequency. */
@@ -44,6 +58,8 @@ function openFreq(account: string, id?: string): void {
   )
   boxOf('freqWeeks').value = weeks && !FREQ_STEPS.includes(weeks) ? String(weeks) : ''
   $<HTMLButtonElement>('freqNone').disabled = !weeks
+  $('freqPlace').hidden = !isByKey
+  if (isByKey) listDays(call)
   tell('freqMsg', '')
   openModal(
     'mFreq',
@@ -54,6 +70,20 @@ function openFreq(account: string, id?: string): void {
 function closeFreq(): void {
   FREQ_FOR = null
   closeModal('mFreq')
+}
+
+/** Does what dragging the card to the chosen day would do, or back to the list of stores if `day` is null. */
+async function place(day: string | null): Promise<void> {
+  if (!FREQ_FOR) return
+  const { account, call } = FREQ_FOR
+  closeFreq()
+  const { activeElement: pressed } = document
+  const restoreFocus = rememberFocus(pressed, pressed?.closest('.call'))
+  // The next question may only open once this dialog's entry in the browser's history is gone.
+  await rnBackLayerLeft()
+  if (day === null) await skipCall(call!.id)
+  else if (day !== call?.planned_on) await drop(call ? { call: call.id } : { account }, day, routeOf(day).length)
+  restoreFocus()
 }
 
 /** The message after a save. `weeks` is null if the frequency was taken away. */
@@ -92,10 +122,13 @@ function setTypedWeeks(): void {
 }
 
 export function wireFrequency(): void {
-  $('plan').addEventListener('click', ({ target }) => {
+  $('plan').addEventListener('click', ({ target, detail }) => {
     const chip = (target as Element).closest<HTMLElement>('.freq')
-    if (chip) openFreq(chip.dataset.account!, chip.dataset.call)
+    // A click from the keyboard has a `detail` of 0.
+    if (chip) openFreq(chip.dataset.account!, chip.dataset.call, !detail)
   })
+  $('freqPut').addEventListener('click', () => void place($<HTMLSelectElement>('freqDay').value))
+  $('freqOff').addEventListener('click', () => void place(null))
   $('freqSteps').addEventListener('click', ({ target }) => {
     const step = (target as Element).closest<HTMLElement>('[data-weeks]')
     if (step) void setFrequency(Number(step.dataset.weeks))

@@ -37,7 +37,7 @@ export const rep: Guide = {
       steps: [
         html`Drag an account from <b>Accounts</b> onto a day. On a tablet, press and hold it first. If it repeats, you choose: <kbd>Just this day</kbd>, or all its calls from there on.`,
         html`Tap “one-off” on a call to say how often you go there. It then repeats by itself, and says “every … wk”; tap that to change it.`,
-        html`Drag a call to move it. If it repeats, you choose: <kbd>This visit only</kbd> or <kbd>This and following visits</kbd>. Not going? Drag it back onto <b>Accounts</b>.`,
+        html`Drag a call to move it. If it repeats, you choose: <kbd>This visit only</kbd> or <kbd>This and following visits</kbd>. Not going? Drag it back onto <b>Accounts</b>. By keyboard, press Enter on “one-off” or “every … wk”, and choose the day there.`,
         html`Choose under “View” how many weeks you see, and step through them with the arrows. <kbd>Today</kbd> brings you back.`,
         html`Going away? <kbd>Time off…</kbd> asks your manager for the days. The calls on them stay where they are until you move them.`,
         html`To move whole days, press <kbd>Move calls…</kbd>, tap each day that you clear, and drag one of them to its new place. The others follow.`,
