@@ -76,12 +76,22 @@ describe('what the bank pays', () => {
       paid('Bo', 7),
       paid('Bo', 20, { list_week: '2026-10-09' }),
       paid('Cy', 5, { list_week: '2026-10-02' }),
+      // Money that was taken back has no row of its own, because the bank might skip a minus.
+      paid('Amy', 20, { list_week: '2026-10-09' }),
+      paid('Amy', -20),
+      paid('Dee', 20, { list_week: '2026-10-09' }),
+      paid('Dee', 3, { list_week: '2026-10-02' }),
+      paid('Dee', -5),
     ]
     const apart = (isTurnedIn: boolean) =>
       payRowsFrom(lines, nameOf, isTurnedIn).map(({ name, amt, note }) => [name, amt, note])
     const moved = ['Cy', 5, 'moved here from 10/02/2026, which is turned in']
-    expect(apart(true)).toEqual([['Bo', 20, ''], ['Bo', 7, 'counted after it was turned in'], moved])
-    expect(apart(false)).toEqual([['Bo', 27, ''], moved])
+    const corrected = [
+      ['Dee', 15, ''],
+      ['Dee', 3, moved[2]],
+    ]
+    expect(apart(true)).toEqual([['Bo', 20, ''], ['Bo', 7, 'counted after it was turned in'], moved, ...corrected])
+    expect(apart(false)).toEqual([['Bo', 27, ''], moved, ...corrected])
   })
 
   test('comes to the same by method and by pot, whoever is held back', () => {

@@ -50,11 +50,24 @@ function noteOf({ list_week, rn_spiff_runs: { week_ending } }: Payout, isTurnedI
   return isMoved ? `moved here from ${usDate(list_week)}, which is turned in` : ''
 }
 
+/**
+ * Subtracts money that was taken back from somebody from that person's other rows. If it had a row of its own, with an amount below zero, the bank
+ * might skip it and pay the other rows in full.
+ */
+function subtractTakenBack(rows: PayRow[]): void {
+  for (const minus of rows.filter(({ amt }) => amt < 0))
+    for (const row of rows.filter(({ key, amt }) => key === minus.key && amt > 0)) {
+      const off = Math.min(row.amt, -minus.amt)
+      row.amt = toCents(row.amt - off)
+      minus.amt = toCents(minus.amt + off)
+    }
+}
+
 /** Makes the rows of the list for the bank. `isTurnedIn`: whether the check-in sheet of this week is turned in. */
 export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string, isTurnedIn = false): PayRow[] {
   const keyOf = (line: Payout) =>
     JSON.stringify([payeeOf(line), line.payout_type, line.method, noteOf(line, isTurnedIn)])
-  return [...grouped(lines.filter(forPaste), keyOf).values()]
+  const rows = [...grouped(lines.filter(forPaste), keyOf).values()]
     .map((own): PayRow => {
       const [first] = own as [Payout]
       return {
@@ -69,8 +82,9 @@ export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string
         note: noteOf(first, isTurnedIn),
       }
     })
-    .filter(({ amt }) => amt)
     .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name) || a.note.localeCompare(b.note))
+  subtractTakenBack(rows)
+  return rows.filter(({ amt }) => amt)
 }
 
 /** Whether this is a rebate without a card number. It needs none, because a store gets its rebate by check. */
