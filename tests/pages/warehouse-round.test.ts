@@ -625,9 +625,11 @@ describe('a short pick', () => {
     await refuses(page, 'Nothing changed.')
     await pick(page, ['5.4'], 'one kit short')
     await tells(page, 'Short pick recorded: 115 6 → 5.')
+    // The office prints the paper meanwhile.
+    await sql('update rn_invoices set printed_at = now() where id = $1', doc.id)
     await start(page)
     await pick(page, ['4', '0'])
-    await tells(page, 'Short pick recorded: 115 6 → 4, 2040 12.5 → 0.')
+    await tells(page, 'Short pick recorded: 115 6 → 4, 2040 12.5 → 0. Correct the printed copy, or print it again.')
     await start(page)
     await pick(page, [], 'two kits short')
     await tells(page, 'Note saved.')

@@ -48,5 +48,7 @@ export async function shortPick(): Promise<void> {
   if (!picked) return
   if ('error' in picked) return say(id, picked.error)
   await readAfterAct(id)
-  say(id, picked.n ? `Short pick recorded: ${picked.said}.` : 'Note saved.', 'ok')
+  const { printed_at } = page.DROP?.id === id ? page.DROP : delivery
+  const reminder = printed_at ? ' Correct the printed copy, or print it again.' : ''
+  say(id, picked.n ? `Short pick recorded: ${picked.said}.${reminder}` : 'Note saved.', 'ok')
 }
