@@ -1467,6 +1467,12 @@ test('the warehouse hears of an order for the next load, and the store of its ca
   await page.locator('#rnMail [name=cancel]').click()
   await more('#sumEmail')
   expect(await text()).toMatch(/^Hi there,[^]*the start of your KX program[^]*\nThanks,\neva, /)
+  await page.locator('#rnMail [name=cancel]').click()
+  await site.line.cut()
+  await more('#sumEmail')
+  expect(await words('#rnMail')).toContain(
+    "Could not read the account's contacts: No signal Could not read your distributor’s text (No signal): this is the standard one.",
+  )
 })
 
 test('a connection that breaks after each write bills no line twice, and asks for no part twice', async () => {

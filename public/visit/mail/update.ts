@@ -37,8 +37,15 @@ async function emailUpdate(): Promise<void> {
   rnMailDialog({
     title: `Email an update to ${account.name}`,
     to: withEmail.map(({ name, role_label, email }) => ({ label: name || role_label, detail: role_label, email })),
-    none: "No contact on this account has an email on file — add one on the account's People card, or type the address in your mail app.",
-    note: withoutEmail.length ? `No email on file for ${withoutEmail.map(({ name }) => name).join(', ')}.` : undefined,
+    none: contacts.error
+      ? `Could not read the account's contacts: ${contacts.error.message}`
+      : "No contact on this account has an email on file — add one on the account's People card, or type the address in your mail app.",
+    note: [
+      withoutEmail.length && `No email on file for ${withoutEmail.map(({ name }) => name).join(', ')}.`,
+      template.error && `Could not read your distributor’s text (${template.error.message}): this is the standard one.`,
+    ]
+      .filter(Boolean)
+      .join(' '),
     subject: rnFillMail(template.data?.title || RN_VISIT_MAIL_DEFAULT.subject, values),
     body: rnFillMail(template.data?.body || RN_VISIT_MAIL_DEFAULT.body, values),
   })
