@@ -4,9 +4,12 @@ import { toClipboard } from '../session/index.ts'
 import { $, counted } from '../theme/index.ts'
 import { ordered, orderRows } from './lines.ts'
 import { page } from './state.ts'
+import { whyUnread } from './typed.ts'
 
 /** Copies all lines that order something. */
 async function copy(): Promise<void> {
+  const unread = whyUnread()
+  if (unread) return tell('orderMsg', unread)
   const lines = page.LINES.filter(line => ordered(line) > 0)
   try {
     const way = await toClipboard(Promise.resolve(orderRows(lines)))

@@ -1,12 +1,13 @@
 // Places the stock order, and notes which special orders are bought with it. The order then waits until the warehouse receives it.
 import { rnFetchAll } from '../data/index.ts'
-import { client, tell, unanswered, whyNoNumber, whyNot, withControlsOff } from '../page/index.ts'
+import { client, tell, unanswered, whyNot, withControlsOff } from '../page/index.ts'
 import { rnCanonRow, rnKeyOf, rnToday, tidy, toThousandth, usDay } from '../session/index.ts'
 import { $, counted, rnConfirm } from '../theme/index.ts'
 import { notePlaced, typedLinesText } from './leave.ts'
 import { ordered, partOf } from './lines.ts'
 import { page } from './state.ts'
 import { totals } from './table.ts'
+import { whyUnread } from './typed.ts'
 import { loadOpen } from './waiting.ts'
 
 /** The name under which `unanswered` keeps an order of this login that got no answer. */
@@ -71,9 +72,7 @@ async function wasPlacedBefore(): Promise<boolean> {
 
 /** Asks whether to place the order, and places it. */
 async function place(): Promise<void> {
-  const unread = page.LINES.map(({ part_no, order }) => whyNoNumber(`The quantity of ${part_no}`, order, 0)).find(
-    Boolean,
-  )
+  const unread = whyUnread()
   if (unread) return tell('orderMsg', unread)
   if (await wasPlacedBefore()) return
   // The lines are read before the question is asked. They may change while it is open, and the order has to be the one that the question names.

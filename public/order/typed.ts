@@ -1,5 +1,5 @@
 // Handles what is typed and pressed in the lines of the stock order.
-import { isUnread, wireGridKeys } from '../page/index.ts'
+import { isUnread, whyNoNumber, wireGridKeys } from '../page/index.ts'
 import { $, assign } from '../theme/index.ts'
 import { ordered, type OrderLine } from './lines.ts'
 import { page } from './state.ts'
@@ -11,6 +11,10 @@ const lineAt = (target: EventTarget | null): OrderLine | undefined => {
   const key = (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
   return page.LINES.find(line => line.key === key)
 }
+
+/** Names the first part whose quantity can't be read, as a sentence. Undefined if there is none. */
+export const whyUnread = (): string | undefined =>
+  page.LINES.map(({ part_no, order }) => whyNoNumber(`The quantity of ${part_no}`, order, 0)).find(Boolean)
 
 /** Takes a line off the order, until the order is computed again. */
 function takeOff(line: OrderLine): void {

@@ -168,8 +168,11 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
 
   await box('P').fill('12+3')
   await box('P').press('Tab')
-  await page.locator('#orderPlace').click()
-  await says('The quantity of P can’t be read. Type it again, or empty its box.')
+  for (const button of ['#orderCopy', '#orderPlace']) {
+    await page.locator('#orderMsg').evaluate(line => line.replaceChildren())
+    await page.locator(button).click()
+    await says('The quantity of P can’t be read. Type it again, or empty its box.')
+  }
   expect(await box('P').inputValue()).toBe('12+3')
   await box('P').fill('0')
   await box('P').press('Tab')
