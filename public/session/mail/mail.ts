@@ -32,6 +32,10 @@ const draftHint =
   'Downloads one draft file that opens in Outlook as an unsent email with the PDF already attached. ' +
   'Your browser will ask whether to keep the file — press Keep.'
 
+/** Warns of a message that is too long for the mail links of some browsers. */
+const longNote = (link: string) =>
+  link.length > 2000 && html` <b>This is a long message</b>: if the email opened cut short, press Copy and paste it in.`
+
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** A file in base64. */
@@ -145,8 +149,9 @@ export function rnMailDialog({
     asDraft = isDraft
     const mail = draft()
     if (!attach || !pdf) {
-      location.href = mailLink(mail)
-      return sayHandedOver('Handed to your mail app.')
+      const link = mailLink(mail)
+      location.href = link
+      return sayHandedOver(html`Handed to your mail app.${longNote(link)}`)
     }
     if (open.disabled) return
     open.disabled = true
@@ -192,8 +197,7 @@ export function rnMailDialog({
     download(file.name, file)
     location.href = link
     sayHandedOver(html`Your mail program has the email${plainBody && ', with the order written in it'} — press Send there.
-      The PDF is in your Downloads as <b>${file.name}</b> if you want to attach it too.
-      ${link.length > 2000 && html`<b>This is a long message</b>: if the email opened cut short, press Copy and paste it in.`}`)
+      The PDF is in your Downloads as <b>${file.name}</b> if you want to attach it too.${longNote(link)}`)
   }
 
   part('copy').addEventListener('click', () => void copy())
