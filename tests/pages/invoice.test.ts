@@ -381,7 +381,7 @@ test('a submitted delivery is taken back by the rep, though another tab has sign
   )
   await answer('Yes')
   await settles(said).toBe(
-    'Voided, and voided the OEM slip VOD-000002 (ordered). The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.',
+    'Voided, and voided the OEM slip VOD-000002 (ordered). If the store has a copy, tell them that it’s void. The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.',
   )
   expect([await statuses(), await onVan(), await theCall()]).toEqual([
     ['VOD-000001 void', 'VOD-000002 void'],

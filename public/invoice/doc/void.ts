@@ -1,7 +1,7 @@
 // Voids a document that isn't a draft any more. The other open documents of its call are deleted or voided with it, because the goods of a call go
 // out in one delivery.
 import { askKeptOn, client, withButtonOff } from '../../page/index.ts'
-import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
+import { isHanded, isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { readCall, settleVisit, type Sibling } from './call.ts'
@@ -174,8 +174,11 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
     [doc, ...paper.open].map(({ id }) => id),
   )
   const [opened] = await Promise.all([!carry && reopenedWords(doc), readAgain(doc)])
+  /** What to tell the rep if the store may have a copy, which still looks valid. Whoever presses Undo is still at the store. */
+  const copy =
+    !undo && [paper.doc, ...paper.open].some(isHanded) && ' If the store has a copy, tell them that it’s void.'
   return [
-    html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${money}${carried}${opened}${keptWords(back)}${signedStayWords(paper.signed)}`,
+    html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${copy}${money}${carried}${opened}${keptWords(back)}${signedStayWords(paper.signed)}`,
     back.kept.length || carriedTone === 'busy' ? 'busy' : tone,
   ]
 }
