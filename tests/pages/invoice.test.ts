@@ -693,6 +693,16 @@ Rae`,
   expect((await readFile(await download.path(), 'latin1')).match(/\/Type \/Page\b/g)).toHaveLength(2)
   await mail.getByRole('button', { name: 'Done' }).click()
 
+  // The store has signed, and the driver is still to come.
+  await ink(call.invoice)
+  await page.reload()
+  await more('Email a copy')
+  await mail.waitFor()
+  expect(await mail.locator('[name=text]').inputValue()).toMatch(
+    /^Attached is the invoice VOD-000001 for Main St\. Motors, dated 10\/14\/2026\.\nSigned for by Pat\nInvoice total/,
+  )
+  await mail.getByRole('button', { name: 'Cancel' }).click()
+
   await submitted(call.invoice)
   await page.reload()
   await page.locator('#mailDocCopyBar').click()

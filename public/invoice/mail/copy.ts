@@ -24,6 +24,9 @@ function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
   return [kind === 'credit' ? `Credit total: ${money(Math.abs(total))}` : `Invoice total: ${money(total)}`]
 }
 
+/** Whether a driver still has to bring the goods. The store may have signed for them already. */
+const isToCome = ({ status }: Doc) => status === 'ordered'
+
 /**
  * Says when the goods were delivered, and who signed for them. A document whose signature was cleared still has the signer's name, which is left out
  * then.
@@ -32,7 +35,8 @@ function handoverWords(doc: Doc): string {
   const { received_by, signed_on_paper, delivered_at, doc_date } = doc
   const day = usDayAt(delivered_at) || usDate(doc_date)
   if (!isInked(doc)) return `Delivered ${day}`
-  return `${received_by ? `Signed for by ${received_by}${signed_on_paper ? ' (on paper)' : ''}` : 'Signed'} · delivered ${day}`
+  const signed = received_by ? `Signed for by ${received_by}${signed_on_paper ? ' (on paper)' : ''}` : 'Signed'
+  return isToCome(doc) ? signed : `${signed} · delivered ${day}`
 }
 
 async function emailCopy(doc: Doc): Promise<void> {
@@ -71,7 +75,7 @@ async function emailCopy(doc: Doc): Promise<void> {
         : undefined,
     subject: `${rnDocTitle(doc)} — ${store} — ${usDate(doc.doc_date)}`,
     body: mailText(
-      `Attached is the completed ${rnDocName(doc)} for ${store}, dated ${usDate(doc.doc_date)}.`,
+      `Attached is the ${isToCome(doc) ? '' : 'completed '}${rnDocName(doc)} for ${store}, dated ${usDate(doc.doc_date)}.`,
       handoverWords(doc),
       ...totalLine(doc, lines),
       '',
