@@ -701,7 +701,10 @@ Rae`,
   expect(await mail.locator('[name=text]').inputValue()).toMatch(
     /^Attached is the invoice VOD-000001 for Main St\. Motors, dated 10\/14\/2026\.\nSigned for by Pat\nInvoice total/,
   )
-  await mail.getByRole('button', { name: 'Cancel' }).click()
+  await mail.getByText('— ready').waitFor()
+  await mail.getByRole('button', { name: 'Open in mail' }).click()
+  await settles(() => words(mail)).toContain('Attach Invoice VOD-000001 - Main St. Motors.pdf from your Downloads')
+  await mail.getByRole('button', { name: 'Done' }).click()
 
   await submitted(call.invoice)
   await page.reload()

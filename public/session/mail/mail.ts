@@ -196,8 +196,11 @@ export function rnMailDialog({
     const link = mailLink(mail)
     download(file.name, file)
     location.href = link
-    sayHandedOver(html`Your mail program has the email${plainBody && ', with the order written in it'} — press Send there.
-      The PDF is in your Downloads as <b>${file.name}</b> if you want to attach it too.${longNote(link)}`)
+    const said = plainBody
+      ? html`Your mail program has the email, with the order written in it — press Send there.
+        The PDF is in your Downloads as <b>${file.name}</b> if you want to attach it too.`
+      : html`Your mail program has the email without the PDF. Attach <b>${file.name}</b> from your Downloads, then press Send there.`
+    sayHandedOver(html`${said}${longNote(link)}`)
   }
 
   part('copy').addEventListener('click', () => void copy())
