@@ -25,6 +25,7 @@ import { areRulesRead, renewRules } from './rules.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
 import { persist, readInBackground } from './save/persist.ts'
 import { redrawPast, redrawRows, totals } from './sheet/draw.ts'
+import { notAdded } from './sheet/not-added.ts'
 import { accountWith, page, whenChanged } from './state.ts'
 import { renderSummary } from './summary/draw.ts'
 import { isShowing, staying } from './views.ts'
@@ -51,7 +52,8 @@ async function save(): Promise<void> {
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id, list: loadList() })
   $('sheetBox').scrollTop = boxScroll
   scrollTo(0, pageScroll)
-  tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}`, failed ? 'bad' : 'ok')
+  const missing = notAdded()
+  tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}${missing && ` ${missing}`}`, failed || missing ? 'bad' : 'ok')
 }
 
 /**

@@ -360,6 +360,20 @@ test('nor does one that is thrown away from the list', async () => {
   expect(await stored()).toEqual([])
 })
 
+test('a part that was typed below the sheet and not added is named, and not there any more at the next store', async () => {
+  await openStore()
+  await box('A1', 'order').fill('1')
+  await page.locator('#addPart').fill('C3')
+  await page.locator('#addQty').fill('12')
+  const missing = 'C3 is typed under “Add a product” on the sheet, but not added.'
+  await save(new RegExp(`^Saved \\d.*${missing}$`))
+  await page.locator('#toSummary').click()
+  await settles(() => words('#sumMsg')).toBe(missing)
+  await page.locator('#crumbSum .toPick').click()
+  await openStore(birch)
+  expect([await page.locator('#addPart').inputValue(), await page.locator('#addQty').inputValue()]).toEqual(['', ''])
+})
+
 test('whoever is at another store by then keeps what they do there', async () => {
   await called({ A1: 9 })
   await page.reload()

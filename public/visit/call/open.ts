@@ -1,6 +1,6 @@
 // Opens a call: the one that was saved, or held on this device, or a new one.
 import { isLive, typedOf } from '../../data/index.ts'
-import { tell } from '../../page/index.ts'
+import { boxOf, tell } from '../../page/index.ts'
 import { rnBookedWeek, rnPushView, rnToday, rnViewUrl } from '../../session/index.ts'
 import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading, whenIdle } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
@@ -154,9 +154,11 @@ function fillSheet(
   account: Account,
   chosen: Chosen,
   sheet: Sheet,
-  { startsNew }: OpenOptions,
+  { startsNew, visit }: OpenOptions,
   isKnown: boolean,
 ): Restored | null {
+  // A part that was typed below the sheet and not added was meant for the call before. After a save, the same call opens again, and the part stays.
+  if (!visit) for (const box of ['addPart', 'addQty']) boxOf(box).value = ''
   keepCall(account, chosen, sheet, isKnown)
   keepPaper(sheet.paper)
   keepRequests(sheet.requests)

@@ -7,6 +7,7 @@ import { loadPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { loadRequests } from '../requests/load.ts'
 import { redrawRows, renderSheet, totals } from '../sheet/draw.ts'
+import { notAdded } from '../sheet/not-added.ts'
 import { isDriven, isThrowCall, page } from '../state.ts'
 import { asking, crumb, isShowing, show } from '../views.ts'
 import { renderSummary } from './draw.ts'
@@ -85,7 +86,7 @@ async function open(): Promise<void> {
   const isImported = page.VISIT!.source === 'import'
   $('sumInvoice').hidden = isImported
   $('sumHist').hidden = !isImported
-  tell('sumMsg', '')
+  tell('sumMsg', notAdded())
   renderSummary(true)
   if (!wasShowing) show('sum')
 }
