@@ -218,6 +218,7 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
   await page.goto('app.html')
   await page.goto(`accounts.html?a=${store.id}`)
   await settles(week).toBe('2026-10-16')
+  await settles(still).toBe('For last week’s counts, choose the week ending 10/9/2026.')
   await wakesAt('2026-10-13T07:00-06:00')
   await settles(week).toBe('2026-10-16')
   expect(await still()).toBe('')

@@ -1,5 +1,5 @@
 // Turns a week's saved payouts into the texts of the boxes on the Incentives card, and writes the notes above its grids.
-import { money, rnPayWeek, sum, tidy, toCents, usDay } from '../../session/index.ts'
+import { money, rnCheckinWeek, rnPayWeek, sum, tidy, toCents, usDay } from '../../session/index.ts'
 import { assign, counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
   colMethod,
@@ -136,11 +136,18 @@ function otherWeekEndWords(): string {
   return `These counts were filed under the week ending ${usDay(filed)}. Saving replaces them.`
 }
 
-/** Says that the card has not gone on to the present week by itself. */
-const begunWords = (): string =>
-  isWeekOver() && !spiff.IS_CHOSEN
-    ? `This is still the week ending ${usDay(spiff.SHOWN_WEEK!)}, where you were counting. The present one ends on ${usDay(rnPayWeek())}.`
-    : ''
+/**
+ * As long as nobody has chosen the week, says where counts may go into the wrong one. The card may still show last week, where somebody was counting.
+ * And on the third day after a week's end it shows the present week, while the check-in still opens on the last one.
+ */
+function unchosenWords(): string {
+  const { SHOWN_WEEK: shown, IS_CHOSEN } = spiff
+  if (IS_CHOSEN) return ''
+  const [present, due] = [rnPayWeek(), rnCheckinWeek()]
+  if (isWeekOver())
+    return `This is still the week ending ${usDay(shown!)}, where you were counting. The present one ends on ${usDay(present)}.`
+  return shown === present && due < present ? `For last week’s counts, choose the week ending ${usDay(due)}.` : ''
+}
 
 const turnedInWords = (): string =>
   spiff.CLAIM_WEEK
@@ -162,7 +169,7 @@ export function weekNotes(): (Markup | string)[] {
       others && ` Paid on the others: ${others}.`
     }`
   return [
-    begunWords(),
+    unchosenWords(),
     turnedInWords(),
     otherWeekEndWords(),
     several || '',
