@@ -211,7 +211,9 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
   )
   await cell(page, 'Bo Ray', 'five').fill('1')
   await saveCounts(page)
-  await settles(() => said(page)).toBe('Saved 2 lines.')
+  await settles(() => said(page)).toBe(
+    'Saved 2 lines. If the bank has this week’s payouts already, whoever pastes them has to copy them again, and paste only what is new.',
+  )
   expect(await paid()).toEqual(['Amy Lee 2 8 card 2026-10-09', 'Bo Ray 1 5 card 2026-10-09'])
   // Whoever goes on to count the present week now would still save into the last one.
   expect(await still()).toMatch(/^This is still the week ending 10\/9\/2026/)
@@ -290,7 +292,7 @@ test('what was typed outlasts a card that cannot be read, and is paid in the wee
   await cell(page, 'Bo Ray', 'five').click()
   await page.keyboard.type('7')
   await saveCounts(page)
-  await settles(() => said(page)).toBe('Saved 1 line.')
+  await settles(() => said(page)).toMatch(/^Saved 1 line\./)
   expect(await paid()).toEqual(['Amy Lee 5 20 card 2026-10-09', 'Bo Ray 7 35 card 2026-10-02'])
 })
 
@@ -485,7 +487,7 @@ test('a correction of a past week leaves the tokens in hand, the maker of a shar
   // Bo was paid in cash, and still is. Pat's share and the new counts go by card, as the account has it now.
   await settles(() => said(page)).toBe('this entry $15.50 · cash $1.00 · card $14.50')
   await saveCounts(page)
-  await settles(() => said(page)).toBe('Saved 3 lines.')
+  await settles(() => said(page)).toMatch(/^Saved 3 lines\./)
   expect(await paid()).toEqual([
     'Bo Ray 2 1 cash 2026-10-02',
     'Cy Dunn 4 2 card 2026-10-02',

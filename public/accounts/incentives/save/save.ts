@@ -21,6 +21,7 @@ import {
   figure,
   figureIn,
   isTurnedIn,
+  isWeekOver,
   redraw,
   rosterPeople,
   savedLines,
@@ -192,6 +193,10 @@ function clearedWords(gone: number | null, left: number): string {
   return left ? `${cleared} — ${left} from an earlier save that the grid cannot show ${were} kept.` : `${cleared}.`
 }
 
+/** What is said after a save in a week that is over. Its list for the bank may have been copied before. */
+const bankWords =
+  ' If the bank has this week’s payouts already, whoever pastes them has to copy them again, and paste only what is new.'
+
 /** Saves the week on screen. Returns whether that has worked. */
 async function saveWeek(): Promise<boolean> {
   const account = accountWith(spiff.FOR)
@@ -264,8 +269,9 @@ async function saveWeek(): Promise<boolean> {
   }
   // The card may show another account or week by now. Then its boxes and messages are left alone.
   if (!isOpen()) return true
+  const isForBank = lines.some(({ method }) => method !== 'cash')
   const doneWords = lineCount
-    ? `Saved ${counted(lineCount, 'line')}.`
+    ? `Saved ${counted(lineCount, 'line')}.${isForBank && isWeekOver() ? bankWords : ''}`
     : clearedWords(sentBefore.length ? null : linesToReplace.length, weekNow.lines.length)
   const sayDone = () => sayIfOpen(html`${doneWords}${unsavedNote(unsavedKeys().length, 'while it saved')}`, 'ok')
   showSavedWeek(weekNow, textsAtSave)
