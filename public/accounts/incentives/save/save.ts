@@ -78,6 +78,10 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   return answer === 'off' ? oldLines : answer && []
 }
 
+/** Ends each question about money that a save leaves out. */
+const notKept =
+  '\n\nWhat is left out isn’t kept for later. Cancel saves nothing, and keeps the whole report on this device.'
+
 /** Asks before a save leaves out money of a commission report that nobody has been given yet. */
 async function agreesToLeaveOut(): Promise<boolean> {
   const { DMS_UNPLACED: unplacedLines, DMS_LOOSE: unassignedPayees } = spiff
@@ -85,20 +89,22 @@ async function agreesToLeaveOut(): Promise<boolean> {
     const [have, them] = unplacedLines.length === 1 ? ['has', 'it'] : ['have', 'them']
     const holding = money(sum(unplacedLines.map(({ amount }) => amount)))
     const words = `${counted(unplacedLines.length, 'line')} from the report ${have} no column on this grid and no answer yet, holding ${holding}.`
-    if (!(await rnConfirm(`${words}\n\nSaving now leaves ${them} out. Carry on?`, { ok: 'Continue' }))) return false
+    if (!(await rnConfirm(`${words}\n\nSaving now leaves ${them} out. Carry on?${notKept}`, { ok: 'Continue' })))
+      return false
   }
   // Money that a commission report has for the store's parts people, and that none of them has been given yet.
   const pot = unsharedPartsMoney()
   if (pot > 0) {
     const words = `${money(pot)} of the report’s parts money is not given to anybody yet.`
-    if (!(await rnConfirm(`${words}\n\nSaving now leaves it out. Carry on?`, { ok: 'Continue' }))) return false
+    if (!(await rnConfirm(`${words}\n\nSaving now leaves it out. Carry on?${notKept}`, { ok: 'Continue' })))
+      return false
   }
   if (!unassignedPayees.length) return true
   const are = unassignedPayees.length === 1 ? 'is' : 'are'
   const holding = money(sum(unassignedPayees.flatMap(({ spiff: spiffMoney, oem }) => [spiffMoney, oem])))
   const words = `${counted(unassignedPayees.length, 'payee')} from the report ${are} still unassigned, holding ${holding} between them:`
   const names = unassignedPayees.map(({ name }) => name).join(', ')
-  return rnConfirm(`${words}\n\n${names}\n\nSaving now pays everybody else and leaves them out. Carry on?`, {
+  return rnConfirm(`${words}\n\n${names}\n\nSaving now pays everybody else and leaves them out. Carry on?${notKept}`, {
     ok: 'Continue',
   })
 }
