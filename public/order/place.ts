@@ -16,23 +16,39 @@ const actName = () => `order ${page.ME!.id}`
 /** How many units the lines have together, as text. */
 const unitsOf = (lines: { qty: number }[]) => tidy(toThousandth(lines.reduce((sum, { qty }) => sum + qty, 0)))
 
+/** What an order buys, as text to compare. */
+export const orderText = (lines: { part_no: string; qty: number }[]): string =>
+  JSON.stringify(lines.map(({ part_no, qty }) => [part_no, qty]))
+
 /** The lines to buy, as the database takes them. */
-const linesToBuy = () =>
+export const linesToBuy = () =>
   page.LINES.filter(line => ordered(line) > 0).map(line => ({
     part_no: line.part_no,
     product_id: rnCanonRow(line.part_no)?.id ?? null,
     qty: toThousandth(ordered(line)),
   }))
 
-/** Says that an order was placed, and takes the special orders that it buys (`specialsBought`, their ids) off the page's list. */
-function sayPlaced(how: string, lines: { qty: number }[], specialsBought: string[], remark = ''): void {
+/**
+ * Says that an order was placed, and takes the special orders that it buys (`specialsBought`, their ids) off the page's list. Without a `remark`, the
+ * order is the one that the table shows.
+ */
+function sayPlaced(
+  how: string,
+  lines: { part_no: string; qty: number }[],
+  specialsBought: string[],
+  remark = '',
+): void {
+  page.PLACED = orderText(lines)
+  const isToCopy = !remark && page.COPIED !== page.PLACED
   // The special orders that were bought come off the list, or a second order from the same table would buy them again.
   page.SOS = page.SOS.filter(({ id }) => !specialsBought.includes(id))
   tell(
     'orderMsg',
     `${how} — ${counted(lines.length, 'line')}, ${unitsOf(lines)} units${
       specialsBought.length > 0 ? `, ${counted(specialsBought.length, 'special order')} riding on it` : ''
-    }. Receive it at the warehouse when it arrives.${remark}`,
+    }. Receive it at the warehouse when it arrives.${
+      isToCopy ? ' Not sent to your supplier yet? Copy it now: the next suggestion replaces it here.' : remark
+    }`,
     'ok',
   )
   void loadOpen()

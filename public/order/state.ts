@@ -26,6 +26,9 @@ export const page = {
   isWhole: null as boolean | null,
   /** The order is being sent, so it can't be placed a second time. */
   isPlacing: false,
+  /** The orders that were last copied and last placed on this page, as texts to compare (`orderText`); blank if there is none. */
+  COPIED: '',
+  PLACED: '',
   /** The ids of the stock orders that are known to be on their way; null before they could be read. */
   WAITING: null as string[] | null,
 }

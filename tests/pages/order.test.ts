@@ -147,7 +147,7 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
 
   await page.locator('#oq').fill('nothing like it')
   await page.locator('#orderCopy').click()
-  await says('Copied 1 line.')
+  await says('Copied 1 line. Once you have sent it, place it here, too.')
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
     'Part\tDescription\tOrder\tCases\nP\tPart P\t30\t2.5',
   )
@@ -157,7 +157,7 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   // Safari doesn't copy such marks.
   await page.evaluate(() => Object.defineProperty(navigator, 'vendor', { value: 'Apple Computer, Inc.' }))
   await page.locator('#orderCopy').click()
-  await says('Copied 1 line as plain text — format Part as text before pasting.')
+  await says(/^Copied 1 line as plain text — format Part as text before pasting\./)
   // The Android app prints without telling the page. All lines are printed, because the totals count them.
   await page.evaluate(() => {
     window.RNPrintBridge = { print() {} }
@@ -277,14 +277,20 @@ test('a double press takes one line off, and leaves the one that moves up under 
 })
 
 test('an order is placed with its special order, and waits to arrive', async () => {
-  await enter()
+  await enter({ permissions: ['clipboard-read', 'clipboard-write'] })
   await page.locator('#orderPlace').click()
   expect(await words('#rnConfirm')).toBe(
     'Place a stock order of 1 line, 24 units, buying for 1 special order? It is then waiting to arrive at the ' +
       "warehouse; receive it on the warehouse's Inventory tab when it does. Cancel Place order",
   )
   await page.locator('#rnConfYes').click()
-  await says('Placed — 1 line, 24 units, 1 special order riding on it. Receive it at the warehouse when it arrives.')
+  await says(
+    'Placed — 1 line, 24 units, 1 special order riding on it. Receive it at the warehouse when it arrives. ' +
+      'Not sent to your supplier yet? Copy it now: the next suggestion replaces it here.',
+  )
+  // The order is placed, so nobody is told to place it again.
+  await page.locator('#orderCopy').click()
+  await says('Copied 1 line.')
   await settles(() => words('#openRows')).toMatch(
     /^\d\d\/\d\d\/\d{4}, \d+:\d\d [AP]M Kim Keeper 1 24 1 Placed 9\/28\/2026 at Normal padding$/,
   )
