@@ -1,6 +1,6 @@
 // Draws the store's name, the state of the call, and what was typed about it.
 import { tell } from '../../page/index.ts'
-import { usDayAt } from '../../session/index.ts'
+import { rnToday, usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { clashesForMe, clashWords } from '../clashes.ts'
 import { mdOf } from '../figures.ts'
@@ -20,7 +20,9 @@ function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null
   if (!page.VISIT?.id) return null
   const resuming = html`Resuming the visit started ${mdOf(page.VISIT.visit_date)}. ${pill('open')}`
   if (isHeld) return html`${resuming} ${pill('not sent', 'bad')}`
-  if (!copyAt) return resuming
+  // A retired store gets no new calls.
+  const mayStartNew = page.VISIT.visit_date < rnToday() && !page.ACCOUNT?.isRetired
+  if (!copyAt) return html`${resuming} ${mayStartNew && 'To begin today’s call instead, press “Start new” on Visits.'}`
   const on = copyAt === true ? '' : ` on ${usDayAt(copyAt)}`
   return html`${resuming} <b>No signal — this is what the tablet last saw online${on}.</b> If that call was finished since, go back and start a new visit.`
 }
