@@ -432,6 +432,19 @@ test('an agreement that is slow to open doesn’t come up over the next store', 
   expect(await page.locator('#mPaper.on').count()).toBe(0)
 })
 
+test('the office reads which machines have an agreement that nobody has signed', async () => {
+  const own = { account_id: store.id }
+  const terms = { jurisdiction: 'CO', terms_title: 'Loan', terms_body: 'Clause one.' }
+  const { id: agreement_id } = await add('rn_equipment_agreements', { ...own, ...terms, agreement_date: '2026-10-02' })
+  await add('rn_account_equipment', { ...own, agreement_id, placed_on: '2026-10-02', part_no: '937' })
+  const org = await openPage('app.html?v=orgequip', { who: admin })
+  const agreement = () => org.locator('#eqTree td').last().textContent()
+  await settles(agreement).toBe('agreement not signed')
+  await site.backend.sql('update rn_equipment_agreements set signed_on_paper = true where id = $1', [agreement_id])
+  await org.reload()
+  await settles(agreement).toBe('agreement on file')
+})
+
 test('machines stay with the territory that lent them when their store has moved', async () => {
   const south = await aTerritory(site.backend, distributor.id, { name: 'South' })
   const lent = { account_id: store.id, part_no: '937', placed_on: '2026-01-02', cost: 500 }

@@ -17,7 +17,10 @@ export type Machine = Pick<
   | 'removed_on'
   | 'cost'
   | 'agreement_id'
->
+> & {
+  /** What tells whether the agreement is signed. Null if there is none, or if this login can't read it. */
+  rn_equipment_agreements?: Pick<Row<'rn_equipment_agreements'>, 'signed_at' | 'signed_on_paper'> | null
+}
 
 interface Named {
   id: string

@@ -1,7 +1,7 @@
 // The tree of machines on loan: territories, their stores, and the machines there.
 import { isLive, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
-import { money, usDate } from '../../session/index.ts'
+import { isInked, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
@@ -40,6 +40,7 @@ const machineRow = ({
   removed_on,
   cost,
   agreement_id,
+  rn_equipment_agreements: agreement,
 }: Machine): Markup => html`
   <tr ${removed_on && html`class="back"`}>
     <td><b class="mono">${part_no}</b></td>
@@ -47,7 +48,7 @@ const machineRow = ({
     <td class="below"><span class="serial">${serial_no || '—'}</span></td>
     <td class="below">${usDate(placed_on) || '—'}</td>
     <td class="n">${cost === null ? muted('no cost') : money(cost)}</td>
-    <td class="below">${agreement_id ? 'agreement on file' : 'paper only'}</td>
+    <td class="below">${!agreement_id ? 'paper only' : agreement && !isInked(agreement) ? 'agreement not signed' : 'agreement on file'}</td>
   </tr>`
 
 function storeNode(store: StoreMachines, territory: TerritoryMachines): Markup {
@@ -109,7 +110,7 @@ const readMachines = () =>
     client
       .from('rn_account_equipment')
       .select(
-        'id, account_id, account_name, territory_id, part_no, description, serial_no, placed_on, removed_on, cost, agreement_id',
+        'id, account_id, account_name, territory_id, part_no, description, serial_no, placed_on, removed_on, cost, agreement_id, rn_equipment_agreements(signed_at, signed_on_paper)',
       )
       .eq('ownership', 'loaned'),
   )
