@@ -206,7 +206,7 @@ export const rep: Guide = {
       t: true,
       tab: 'Check-in',
       steps: [
-        html`The page opens on the week that is due. Sales and payments are there already; check them. Documents that are not signed and submitted don’t count yet: a line in gold says how many.`,
+        html`The page opens on the week that is due. Sales and payments are there already; check them. Documents that are not signed and submitted don’t count yet: a line in gold says how many there are on this sheet. Older ones are on Visits, among the calls in progress.`,
         html`On the <b>Check-in sheet</b> type your mileage and your expenses. <kbd>+ Receipt</kbd> adds a line for anything else.`,
         html`A payment that was not taken on a call goes under <b>ROAs/Checks — description (# or name)</b>: choose the account, type the amount and press <kbd>Add</kbd>. Only the office can take one off again.`,
         html`Money taken on a document that was voided later shows in gold until the store’s next invoice. Did you give it back, or never get it? Press <kbd>Kept?</kbd> and say so.`,
