@@ -360,12 +360,14 @@ describe('a territory', () => {
     const deleteLogin = async ({ id }: Login) => {
       await page.locator(`[data-person="${id}"]`).first().click()
       await press(page, 'Delete login')
+      const question = await page.locator('#rnConfirmText').innerText()
       await press(page, 'Delete', '#rnConfirm')
+      return question
     }
     // A store's login names the store's territory, too. Its check-in owes Pat nothing, so no message covers the next press.
-    await deleteLogin(pat)
+    expect(await deleteLogin(pat)).not.toContain('have it sent first')
     await soon(() => page.locator(`[data-person="${pat.id}"]`).count()).toBe(0)
-    await deleteLogin(bo)
+    expect(await deleteLogin(bo)).toContain('have it sent first')
     await soon(told).toBe(`Expenses are left on the check-in of territory 12 ${owed12} Bo can’t`)
     await page.goto('app.html?v=orgterr')
     for (const mine of [t12, marsh.t01]) {

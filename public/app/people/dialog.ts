@@ -21,7 +21,7 @@ import { loadTerritories, refreshPeople } from '../load.ts'
 import { page, type Person } from '../state.ts'
 import { drawCoverage } from './coverage.ts'
 import { noteLeft, sayExpensesLeft } from './expenses-left.ts'
-import { askAdmin, beforeDeleting, doReset } from './logins.ts'
+import { askAdmin, beforeDeleting, doReset, runsTerritories } from './logins.ts'
 import { readOverseen, takeOut, takeOutForm, UNREAD } from './overseen.ts'
 import {
   drawStorePicker,
@@ -263,9 +263,11 @@ async function deleteLogin(person: Person): Promise<void> {
         `Delete the login for ${nameOf(person)}?`,
         'They lose access immediately. Anything they recorded stays — visits, invoices and equipment ' +
           'all keep the name that was stamped on them at the time.',
-        beforeDeleting,
+        runsTerritories(person) && beforeDeleting,
         'This cannot be undone.',
-      ].join('\n\n'),
+      ]
+        .filter(Boolean)
+        .join('\n\n'),
     ))
   )
     return

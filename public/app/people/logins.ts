@@ -18,9 +18,9 @@ export async function doReset(userId: string, password: string): Promise<AdminAn
   return answer.error ? answer : { ...answer, overrode: isOtherPassword(password, answer) }
 }
 
-/** What to see to before a login is deleted. It is a part of the question. */
+/** What to see to before the login of somebody who may run a territory is deleted. It is a part of the question. */
 export const beforeDeleting =
-  'What waits on their devices isn’t here yet: have it sent first. Passwords that they handed out still work: set new ones.'
+  'Anything that waits on their devices isn’t here yet: have it sent first. Passwords that they handed out still work: set new ones.'
 
 /** Whether this person may run a territory, by their role. */
 export const runsTerritories = ({ role }: Person): boolean => rnRepsTerritory(role)
