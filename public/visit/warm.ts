@@ -24,7 +24,7 @@ import { readPricing } from './pricing.ts'
 import { HISTORY_STEP, page } from './state.ts'
 import { isShowing } from './views.ts'
 
-/** How long a store counts as ready for work without signal, but not beyond midnight (`freshSince`). */
+/** How long a store counts as ready for work without signal. */
 const WARM_FRESH_MS = 12 * 3_600_000
 /** In milliseconds: how long reading ahead waits before it begins, and how long between two stores. */
 const startDelay = 2500
@@ -36,10 +36,8 @@ let WARM_RUN = 0
 let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
-/** Copies that were made before this time no longer count. Those of yesterday never do: new prices may begin today. */
-const freshSince = () => Math.max(rnTrueNow() - WARM_FRESH_MS, new Date(rnTrueNow()).setHours(0, 0, 0, 0))
 /** Whether a store that was made ready for work without signal at this time still counts as ready. */
-const isFresh = (at = -Infinity) => at > freshSince() && at < rnTrueNow() + WARM_FRESH_MS
+const isFresh = (at = -Infinity) => Math.abs(rnTrueNow() - at) < WARM_FRESH_MS
 
 /**
  * Names the past calls that a store's sheet shows. When another call has ended, or two calls of one day have changed places, the sheet sends other
@@ -145,14 +143,18 @@ async function prepareAll(run: number): Promise<void> {
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return
   // When each store was last made ready for work without signal, by the store's id and its past calls (`stateOf`).
   const seen = warmSeen()
-  // The stores that aren't ready for work without signal, or were made ready too long ago.
-  const due = page.ACCTS.filter(({ id }) => !isFresh(seen[stateOf(id)]))
+  const midnight = new Date(rnTrueNow()).setHours(0, 0, 0, 0)
+  // The stores that aren't ready for work without signal, or were made ready yesterday: new prices may begin today.
+  const due = page.ACCTS.filter(({ id }) => {
+    const at = seen[stateOf(id)]
+    return !isFresh(at) || at! < midnight
+  })
   if (!due.length) return
   const soon = await storesCalledSoon()
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
     // Stops when new copies would push today's off the device. The first to go would be those that this page was opened with, and without them the
     // page doesn't open when the signal is gone.
-    if (!(await rnReads.hasRoomAfter(freshSince())) || !mayGoOn()) return
+    if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !mayGoOn()) return
     // What `stateOf` says is noted before `prepare`: the Visits list may be read again while that runs, and the store may have other calls then.
     const state = stateOf(id)
     if (!(await prepare(id, mayGoOn).catch(() => false))) return

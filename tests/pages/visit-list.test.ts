@@ -304,9 +304,9 @@ test('where the signal lasts only until all was sent, a count is gone on with an
   expect(counts).toEqual(['', '1'])
 })
 
-/** Puts so many copies for other stores onto the device that it has no room for more without losing some of them. */
-const crowd = () =>
-  page.evaluate(
+test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {
+  await begin()
+  await page.evaluate(
     () =>
       new Promise(done => {
         indexedDB.open('runsheet').onsuccess = ({ target }) => {
@@ -317,10 +317,6 @@ const crowd = () =>
         }
       }),
   )
-
-test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {
-  await begin()
-  await crowd()
   const asked = page.waitForResponse(/rn_planned_calls/)
   await page.clock.runFor(3000)
   await asked
@@ -332,16 +328,19 @@ test('a territory that is too large for the device still opens there: the stores
   await isReady(2)
 })
 
-test('what was made ready in the evening is read anew in the morning, when new prices may have begun', async () => {
+test('what was made ready in the evening is ready in the morning, and read anew with the signal, when new prices may have begun', async () => {
   await begin()
   await page.clock.setSystemTime('2026-10-13T20:00-06:00')
   await page.reload()
-  await isReady(2)
-  await crowd()
+  await goDark()
   await page.clock.setSystemTime('2026-10-14T07:00-06:00')
   await page.reload()
-  await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
-  await isReady(2)
+  await settles(() => words('#warmMsg')).toBe('2 of 2 ready for no signal')
+  const prices = page.waitForResponse(/rn_account_pricing/)
+  await site.line.mend()
+  await page.reload()
+  await page.clock.runFor(3000)
+  await prices
 })
 
 test('what could not be read is not said to be none, and comes by itself', async () => {
