@@ -530,6 +530,33 @@ test('paper whose answer is lost is held as it was sent, and lands once', async 
   expect(await papers()).toEqual(sent)
 })
 
+test('paper whose answer is lost is held, and lands once, also if the rep has opened its call again meanwhile', async () => {
+  await aSavedCall({ A: 6 })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  const enter = async () => {
+    await page.locator('#pickRows tr.click').click()
+    await page.locator('#v-sheet.on').waitFor()
+  }
+  const answer = gate()
+  site.line.by(async (call, pass) => {
+    if (call.path.includes('rpc/rn_paper_raise')) await answer.opened
+    return losing('rpc/rn_paper_raise')(call, pass)
+  })
+  await enter()
+  await summary()
+  const asked = page.waitForRequest(/rn_paper_raise/)
+  await page.locator('#sumInvoice').click()
+  await asked
+  await page.goBack()
+  await enter()
+  answer.open()
+  await settles(() => words('#heldDocMsg')).toMatch(/^No signal — made 1 document on this device\./)
+  site.line.by()
+  await page.locator('#heldSendNow').click()
+  expect(await raised()).toBe('Sent — this is the document as the server holds it, with its number.')
+  expect(await papers()).toHaveLength(1)
+})
+
 test('paper whose answer is lost is no longer held once the store has signed for some of it under Invoices', async () => {
   await aSavedCall({ A: 6, Q: 24 })
   await onSheet()

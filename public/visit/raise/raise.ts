@@ -178,8 +178,8 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const makeDocs = paperMaker({ inputs, forDelivery })
   const paperRequest: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : makeDocs(job)) }
   const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: paperRequest })
-  // Paper that was made still opens if the rep has opened the same call again meanwhile.
-  if (!saved?.raised) stopIfLeft(visit)
+  // If the rep has opened the same call again meanwhile, its paper still opens, or is made on the device.
+  if (!saved?.raised && page.VISIT?.id !== visit.id) throw alreadyTold()
   if (!page.READONLY && !saved) throw alreadyTold()
   const isAllLost = lost.length > 0 && !billable.length
   if (saved?.isHeld) {
