@@ -46,8 +46,11 @@ export const page = {
   IS_OTHERS: false,
   /** The documents of the territory, for the list: the newest 1000 at most. */
   ROWS: [] as ListRow[],
-  /** The number that was last looked up because no document of `ROWS` has it, and the older document with this number, if there is one. */
-  OLDER: { number: '', docs: [] as ListRow[] },
+  /**
+   * The number that was last looked up because no document of `ROWS` has it, and the older document with this number, if there is one. `unread`: why it
+   * could not be looked up.
+   */
+  OLDER: { number: '', docs: [] as ListRow[], unread: '' },
   /** Why the list could not be read again; `ROWS` are then those of the last time. */
   UNREAD: '',
   /** The distributor's name and settings, among them the letterhead. */

@@ -27,16 +27,21 @@ function docRow(doc: ListRow): Markup {
 
 /** Whether this is a whole document number, such as NS-004512. */
 const isWholeNumber = (typed: string) => /^\w+-\d{6,}$/.test(typed)
-/** Whether something older than the list may match what is typed. For a whole number, that is known once it was looked up. */
-const mayMatchOlder = (typed: string) => isListFull() && page.OLDER.number !== typed.toUpperCase()
+
+/** Why documents that are too old for the list may be missing in a search; blank if none can be. */
+function olderWords(typed: string): string {
+  const { number, unread } = page.OLDER
+  if (!isListFull()) return ''
+  if (!isWholeNumber(typed)) return 'Older ones are found by their whole number.'
+  if (number !== typed.toUpperCase()) return 'Looking among older ones…'
+  return unread && `Could not read the older ones: ${unread}`
+}
 
 function whyEmpty(typed: string): Markup {
   const { TERR, ROWS, UNREAD, IS_OTHERS } = page
   if (UNREAD) return html`Could not load: ${UNREAD}`
-  if (mayMatchOlder(typed)) {
-    const older = isWholeNumber(typed) ? 'Looking among older ones…' : 'Older ones are found by their whole number.'
-    return html`Nothing among the newest 1,000 documents matches “${typed}”. ${older}`
-  }
+  const older = olderWords(typed)
+  if (older) return html`Nothing among the newest 1,000 documents matches “${typed}”. ${older}`
   if (ROWS.length) return html`Nothing matches “${typed}”.`
   if (IS_OTHERS) {
     return html`No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.`
@@ -82,14 +87,17 @@ function renderRows(): void {
         ({ account_name, document_no }) => contains(account_name, typed) || contains(document_no, typed),
       )
     : []
-  if (!matches.length && isWholeNumber(typed) && mayMatchOlder(typed)) void readOlder(typed.toUpperCase())
+  if (!matches.length && isWholeNumber(typed) && isListFull() && OLDER.number !== typed.toUpperCase())
+    void readOlder(typed.toUpperCase())
   draw($('listRows'), html`${!typed && foldedRows(ROWS, docRow)}`)
   drawMatches()
   afterPaint(fillWindow)
   $('listTable').classList.toggle('flat', !!typed)
   $('listTable').hidden = !$('listRows').childElementCount
-  $('listEmpty').hidden = !UNREAD && !$('listTable').hidden
-  draw($('listEmpty'), whyEmpty(typed))
+  /** What stands below the list, or in its place. */
+  const note = UNREAD || $('listTable').hidden ? whyEmpty(typed) : typed && !isWholeNumber(typed) && olderWords(typed)
+  $('listEmpty').hidden = !note
+  draw($('listEmpty'), html`${note}`)
 }
 
 /** Draws the list after a group was opened or folded, and puts the focus back on that group's button. */

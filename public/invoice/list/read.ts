@@ -16,7 +16,7 @@ export const listRead = early(async (territory: string) =>
 export const load = newest(
   () => listRead(page.TERR!.id),
   async ({ data, error }) => {
-    if (data) assign(page, { ROWS: data, OLDER: { number: '', docs: [] } })
+    if (data) assign(page, { ROWS: data, OLDER: { number: '', docs: [], unread: '' } })
     page.UNREAD = error?.message ?? ''
     await changed('list')
     return !error
@@ -26,9 +26,9 @@ export const load = newest(
 /** Looks up a document that is too old for the list, by its number. */
 export const readOlder = newest(
   async (number: string) => documentsOf(page.TERR!.id).eq('document_no', number),
-  async ({ data }, number) => {
-    if (!data) return false
-    page.OLDER = { number, docs: data }
-    return changed('older')
+  async ({ data, error }, number) => {
+    page.OLDER = { number, docs: data ?? [], unread: error?.message ?? '' }
+    await changed('older')
+    return !error
   },
 )
