@@ -32,9 +32,12 @@ export interface SignBox {
    * the signature was sent and got no answer.
    */
   putBack: (drawing: string | null, wasSent: boolean) => Promise<void>
-  /** Asks before a drawn signature is lost. */
+  /** Asks before a drawn signature is lost. The dialog's button for leaving has to call it. */
   mayDiscard: () => Promise<boolean>
-  /** Asks before Escape or Back closes the dialog: a hand that signs may brush the edge of the screen, and the device takes that for Back. */
+  /**
+   * Asks before Escape or Back loses what was typed. If a signature is drawn, nothing is asked here: Escape and Back press the dialog's button for
+   * leaving, and that asks.
+   */
   mayLeave: typeof mayLeave
 }
 
@@ -154,9 +157,6 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
       signerBox.focus()
       return null
     },
-    mayLeave(window) {
-      const goes = mayLeave(window)
-      return pad.isInked() ? Promise.resolve(goes).then(yes => yes && mayDiscard()) : goes
-    },
+    mayLeave: window => pad.isInked() || mayLeave(window),
   }
 }

@@ -440,6 +440,15 @@ test('nobody signs paper that does not say whom it is from; money is booked in t
 test('a signature is not brushed away, and one that landed unheard is known', async () => {
   await begin({ account: { terms: 'Cash' } })
   await open(call.invoice)
+  for (const leave of [() => page.keyboard.press('Escape'), () => page.evaluate(() => history.back())]) {
+    await openWindow()
+    await page.locator('#signBy').fill('Pat')
+    await draw()
+    await leave()
+    expect(await words('#rnConfirm')).toMatch(/^Discard this signature\?/)
+    await page.locator('#rnConfYes').click()
+    await settles(() => page.locator('dialog[open]').count()).toBe(0)
+  }
   await openWindow()
   await page.locator('#payRef').fill('till 2')
   await page.keyboard.press('Escape')
