@@ -251,10 +251,17 @@ test('a driver reads that the rep has taken a delivery over, also when the store
   for (const hours of [15, 4 * 24, 7 * 24]) await order({ status: 'void', voided_at: ago(hours) })
   await page.reload()
   await settles(() => round(page)).toEqual([stop, stop, stop])
-  // Once the driver has been on the road again, the boxes of that delivery are back.
-  await order({ status: 'signed', delivered_by: driver.id, delivered_at: ago(24), week_ending: rnPayWeek() })
-  await page.reload()
-  await settles(async () => (await round(page)).slice(0, -1)).toEqual([stop, stop])
+  // Once the driver has been on the road again, the boxes of that delivery are back. For people who hand nothing over, any driver's round counts.
+  const handOver = (by: Row, hours: number) =>
+    order({ status: 'signed', delivered_by: by.id, delivered_at: ago(hours), week_ending: rnPayWeek() })
+  const office = await person('Ann', 'distributor_admin')
+  const listed = async ({ client }: Login) =>
+    ((await client.rpc('rn_deliveries_gone').throwOnError()).data as unknown[]).length
+  await handOver(driver, 5 * 24)
+  await handOver(await person('Ed'), 24)
+  expect([await listed(driver), await listed(office)]).toEqual([3, 2])
+  await handOver(driver, 24)
+  expect(await listed(driver)).toBe(2)
 })
 
 test('a double press pulls a delivery once, however fast the first half was answered', async () => {
