@@ -203,7 +203,13 @@ test('a step can be taken back from the next page too, once, and only while the 
       .allInnerTexts()
       .then(texts => texts.join().replace(/\s+/g, ' '))
   const take = () => inPage(page, ({ session }) => session.rnUndoTake(session.rnParam('undo')))
-  await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html'))
+  // A press that was meant for a button in the same place may come right after the bar.
+  const pressedAtOnce = await inPage(page, ({ session }) => {
+    session.rnOfferUndo('Verified', 'bare.html')
+    const { x, y, width, height } = document.querySelector('#rnUndo a')!.getBoundingClientRect()
+    return document.elementFromPoint(x + width / 2, y + height / 2)!.id
+  })
+  expect(pressedAtOnce).toBe('rnUndo')
   const first = await page.getAttribute('#rnUndo a', 'href')
   await inPage(page, ({ session }) => session.rnOfferUndo('Submitted <i>MS-1</i>.', 'bare.html?t=12'))
   await page.goto('bare.html')
