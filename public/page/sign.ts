@@ -21,7 +21,7 @@ export interface SignBox {
   begin: (name: string | null, people?: Signer[] | string) => void
   /** The signer's name, as it is in its box. */
   signer: () => string | null
-  /** The signature to save; null when something is missing, which the dialog then says. */
+  /** The signature to save; null if something is missing, or if the pad holds one that `paper` would lose. The dialog then says so. */
   ink: (how: 'pad' | 'paper') => InkToSave | null
   /** Says why nothing was saved. With a `status` of 0 nothing answered, and the drawing waits for the signal. */
   refuse: (words: string, status: number) => void
@@ -150,6 +150,10 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
       if (how === 'pad') {
         if (pad.isInked()) return { signature: pad.image() }
         tell(message, unsignedWords)
+        return null
+      }
+      if (pad.isInked()) {
+        tell(message, 'There is a signature on the pad. Save it, or wipe it first.')
         return null
       }
       if (signerBox.value.trim()) return { signed_on_paper: true }

@@ -93,7 +93,8 @@ async function saveSignature(signing: Signing, ink: object): Promise<string | nu
 async function saveAgreementSigned(how: 'pad' | 'paper'): Promise<void> {
   const signing = AGR_SIGNING
   if (!signing) return
-  const ink = how === 'pad' ? box.ink('pad') : { signed_on_paper: true }
+  // While a signature is on the pad, `ink` refuses to record one on paper, which would lose the drawing.
+  const ink = how === 'pad' || box.unsaved() ? box.ink(how) : { signed_on_paper: true }
   if (!ink) return
   if (!box.signer()) {
     say('Who signed it? The scribble rarely reads — this is the name that prints under it.')
