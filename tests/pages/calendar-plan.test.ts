@@ -353,7 +353,8 @@ describe('a card that is dropped', () => {
     const page = await calendar()
     for (const to of ['09-29', '09-30']) await drag(page, page.locator('.call'), day(page, to))
     await settles(() => onDay(page, '09-30')).toBe('Alpha one-off')
-    expect([await message(page), await plan()]).toEqual(['', ['09-30']])
+    await settles(() => message(page)).toBe('Alpha moved from 9/29 to Wednesday 9/30.')
+    expect(await plan()).toEqual(['09-30'])
   })
 })
 

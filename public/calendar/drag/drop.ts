@@ -31,7 +31,7 @@ const ALREADY_HAPPENED = 'That call already happened — its date is a record no
 
 /** Moves a call to another day. If the store's calls repeat, the rep is asked whether the later ones move along. */
 async function moveCall(call: Call, dropped: string, position: number): Promise<void> {
-  const { id, account_id } = call
+  const { id, account_id, planned_on } = call
   const account = accountWith(account_id)
   /** How many weeks apart the store is called; 0 if it has no frequency. */
   const weeks = frequencyOf(account_id)
@@ -66,7 +66,8 @@ async function moveCall(call: Call, dropped: string, position: number): Promise<
           () => moveSeries(account_id, day, call),
           () => seriesRunsFrom(account_id, day),
         )
-  if (isMoved) await settleAt(account_id, day, position)
+  if (isMoved && (await settleAt(account_id, day, position)))
+    say(`${nameOf(account_id)} moved from ${shortDay(planned_on)} to ${dated(day)}.`)
 }
 
 /** Runs when the card of a planned call was dropped on a day, which may be its own. */
