@@ -1,6 +1,6 @@
 // Makes the lines of the sheet, from the parts on the shelf and what the call has saved of them, and suggests what to order.
 import { callLine, figuresOf, type CallLine, type VisitJob } from '../data/index.ts'
-import { assign } from '../theme/index.ts'
+import { assign, withAnd } from '../theme/index.ts'
 import { caseOf, isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line, type ShelfRow } from './state.ts'
 import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Demand } from './suggest.ts'
@@ -91,6 +91,14 @@ export function linesOfJob(
 /** The lines of a finished call, as they were saved. A part that is listed under two spellings keeps both lines, because both were ordered. */
 export const linesOfFinished = (saved: CallLine[]): Line[] =>
   saved.map((own, sort) => asSaved(offShelfLine(own.part_no, own.product_id, null, sort), own))
+
+/** The numbers of the parts that the next save takes off the store's shelf. */
+export const comingOffShelf = (lines: Line[]): string[] =>
+  lines.filter(({ deactivate }) => deactivate).map(({ part_no }) => part_no)
+
+/** Says which parts a save has taken off the store's shelf, in words that follow "Saved." Blank if there are none. `parts`: their numbers. */
+export const offShelfWords = (parts: string[]): string =>
+  parts.length ? ` ${withAnd(parts)} ${parts.length > 1 ? 'are' : 'is'} off this account's shelf.` : ''
 
 /** How much the store sells of a part; null if its past calls don't tell. */
 function demandFor(line: Line): Demand | null {

@@ -120,6 +120,22 @@ test('an empty order has no summary, and the word about it goes with the first f
   expect(await words('#sheetMsg')).toBe('')
 })
 
+test('parts that come off the store’s shelf are named at the press, by the save, and with new paper', async () => {
+  await onVan({ A: 50 })
+  await onSheet({ A: 2 })
+  const drop = (part: string) => row(part, '#sheetRows').locator('[data-drop]').click()
+  for (const part of ['B', 'Q']) await drop(part)
+  expect(await words('#sheetMsg')).toBe(
+    "2 parts will come off this account's shelf when you save: B, Q. The count itself is unaffected.",
+  )
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved \d.*\. B and Q are off this account's shelf\.$/)
+  await drop('R')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toMatch(/^Generated .* R is off this account's shelf\.$/)
+})
+
 test('a phone has every figure and act of an order within its screen', async () => {
   await onVan({ A: 50 })
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, {

@@ -3,6 +3,7 @@ import { rnRaiseFinished, type Raise, type VisitJob } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
+import { comingOffShelf, offShelfWords } from '../lines.ts'
 import { quantityProblem, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
@@ -133,6 +134,8 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     tell('sheetMsg', 'A date of call is needed.')
     throw alreadyTold()
   }
+  // The parts that come off the store's shelf with the call's save.
+  const offShelf = comingOffShelf(page.LINES)
   const inputs = await readOrSave(visit, account)
   if (!inputs) return raiseOffline(forDelivery)
   if (forDelivery) await askToDeliver(inputs)
@@ -150,7 +153,8 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const before = page.PAPER
   if (open) {
     const raised = withoutOthers(await openExisting(open, forDelivery, requests), orderedLines(), forDelivery)
-    return openedOutcome(raised, before, requestNote(asked, raised), otherNote(orderedLines(), forDelivery))
+    const note = requestNote(asked, raised) + offShelfWords(offShelf)
+    return openedOutcome(raised, before, note, otherNote(orderedLines(), forDelivery))
   }
 
   // From here on, if a check or the rep stops the paper, the call is still saved and its special orders are requested.
@@ -198,14 +202,16 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (isAllLost) return allLostOutcome(lost)
   // Special orders that nobody can hand over in full yet.
   const unbilled = awaited.filter(line => unitsHandedOverByOther(line, forDelivery) < unbilledUnits(line))
-  // What the rep is told about the call's special orders.
+  // What the rep is told about the call's special orders, and about the store's shelf.
   const note =
     requestNote(
       orderedLines().flatMap(
         line => asked.find(one => one.line === line) ?? (unbilled.includes(line) ? { line, qty: 0 } : []),
       ),
       raised,
-    ) + otherNote(orderedLines(), forDelivery)
+    ) +
+    otherNote(orderedLines(), forDelivery) +
+    offShelfWords(offShelf)
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
   if (!billable.length) {
     const { note: changesNote, failed } = paperNoteOf(raised.followed)

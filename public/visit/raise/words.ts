@@ -31,7 +31,7 @@ interface Press {
   billable: Line[]
   /** The call's paper before Invoice or Submit for delivery was pressed. */
   before: Paper[]
-  /** What the rep is told about the call's special orders. */
+  /** What the rep is told about the call's special orders, and about the store's shelf. */
   note: string
 }
 

@@ -26,6 +26,7 @@ import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft
 import { HELD, heldCounts, heldVisitJob, loadHeld, replaceableOn } from '../held/jobs.ts'
 import { orderDiffers } from '../held/order.ts'
 import { loadAll } from '../list/list.ts'
+import { comingOffShelf, offShelfWords } from '../lines.ts'
 import { notNumbers } from '../not-numbers.ts'
 import { freePaper } from '../paper/status.ts'
 import { paperNoteOf, type PaperNote } from '../paper/save-note.ts'
@@ -38,7 +39,7 @@ import { isShowing, tellAway } from '../views.ts'
 interface Saved {
   /** The save is on this device only, until the signal is back. */
   isHeld: boolean
-  /** What the save has changed on the call's existing paper, in words that follow "Saved." */
+  /** What the save has changed on the call's existing paper and on the store's shelf, in words that follow "Saved." */
   paper: PaperNote
   /** The paper that was made in the same request. */
   raised?: Raised
@@ -196,6 +197,8 @@ async function save(
   const draftTime = draftFlush()
   // How the sheet read when it was sent (`sheetSnapshot`).
   let sentSheet = sheetSnapshot()
+  // The parts that this save takes off the shelf. After the save, their lines don't say so any more.
+  const offShelf = comingOffShelf(lines)
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
   // If the rep saves again before the answer comes, the second save has to count as the later one.
@@ -231,6 +234,7 @@ async function save(
     // Whether the rep reads on this screen what happened to the paper. If not, the Visits list will say it.
     const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
     rnPaperToCheck.note(answer.saved, isTold ? null : answer.followed)
+    paper.note += offShelfWords(offShelf)
     if (isHere() && tells) paper.note += clashWords(answer.clashes)
     else rnClashes.note(answer.saved, answer.clashes)
   }

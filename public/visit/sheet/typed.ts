@@ -4,7 +4,7 @@ import { rnCanonRow, rnKeepInView } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'
-import { offShelfLine, refusedReturn, roundOrder, suggestedOrder } from '../lines.ts'
+import { comingOffShelf, offShelfLine, refusedReturn, roundOrder, suggestedOrder } from '../lines.ts'
 import { notNumbers } from '../not-numbers.ts'
 import { lockedFor, submittedFor } from '../paper/status.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
@@ -41,10 +41,12 @@ function drop(i: number): void {
   line.deactivate = !line.deactivate
   redrawRow(i)
   totals()
-  const n = page.LINES.filter(({ deactivate }) => deactivate).length
+  const parts = comingOffShelf(page.LINES)
   tell(
     'sheetMsg',
-    n ? `${counted(n, 'part')} will come off this account's shelf when you save. The count itself is unaffected.` : '',
+    parts.length
+      ? `${counted(parts.length, 'part')} will come off this account's shelf when you save: ${parts.join(', ')}. The count itself is unaffected.`
+      : '',
     'busy',
   )
 }
