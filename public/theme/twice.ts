@@ -30,7 +30,12 @@ function idOf({ target }: Event): string | undefined {
   return one?.dataset.id ?? one?.dataset.account
 }
 
-/** The last press that wasn't the second of a double press: when and where it was, what the screen showed, and the rows beside the pressed one. */
+const countButtons = () => document.querySelectorAll('button').length
+
+/**
+ * The last press that wasn't the second of a double press: when and where it was, what the screen showed, and the rows beside the pressed one. `button`:
+ * the pressed button. `buttons`: how many the page had.
+ */
 let firstPress = {
   at: -Infinity,
   x: 0,
@@ -38,6 +43,8 @@ let firstPress = {
   screen: '',
   id: undefined as string | undefined,
   otherRows: [] as Element[],
+  button: null as Element | null,
+  buttons: 0,
 }
 
 function noteFirstPress(event: MouseEvent): void {
@@ -50,6 +57,8 @@ function noteFirstPress(event: MouseEvent): void {
     screen: screenNow(),
     id: idOf(event),
     otherRows,
+    button: (event.target as Element).closest('button'),
+    buttons: countButtons(),
   }
 }
 
@@ -60,12 +69,17 @@ const isSecond = ({ detail, pointerType, timeStamp, clientX, clientY }: PointerE
 
 /**
  * Whether the second press is on another row: one that has moved up because the first press removed the row above. If the rows were redrawn, they are
- * new elements, and only their ids tell.
+ * new elements, and their ids tell.
  */
 function isInOtherRow(event: Event): boolean {
   const id = idOf(event)
   return (!!id && !!firstPress.id && id !== firstPress.id) || firstPress.otherRows.includes(rowOf(event)!)
 }
+
+/**
+ * Whether the first press has removed its own button, for instance with its row. If the button was only redrawn, the page has as many buttons as before.
+ */
+const isButtonGone = () => firstPress.button?.isConnected === false && countButtons() < firstPress.buttons
 
 export function setUpTwice(): void {
   addEventListener(
@@ -74,7 +88,7 @@ export function setUpTwice(): void {
       // A click that was made by a key has no `detail`, and always counts.
       if (!event.detail) return
       if (!isSecond(event)) return noteFirstPress(event)
-      if (screenNow() === firstPress.screen && !isInOtherRow(event)) return
+      if (screenNow() === firstPress.screen && !isInOtherRow(event) && !isButtonGone()) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

@@ -266,3 +266,32 @@ test('a double press decides one row, also in a list that is drawn anew', async 
   await page.locator('li button').first().click()
   expect(await left()).toBe('c')
 })
+
+test.each([
+  ['drawn anew', true],
+  ['left in place', false],
+])(
+  'a double press takes off one row that has no id, and “+” counts twice, where the rows are %s',
+  async (_, isAnew) => {
+    const page = await open({ trial: '<main></main>' })
+    await page.goto('trial.html')
+    await page.evaluate(redraws => {
+      const list = document.querySelector('main')!
+      const row = (name: string) => `<div>${name} <b>0</b> <button>+</button><button>×</button></div>`
+      list.innerHTML = ['A', 'B', 'C'].map(row).join('')
+      list.addEventListener('click', ({ target }) => {
+        const { textContent: act, parentElement: pressed } = target as HTMLElement
+        const units = pressed!.querySelector('b')!
+        if (act === '×') pressed!.remove()
+        else units.textContent = String(Number(units.textContent) + 1)
+        if (redraws) list.replaceChildren(...[...list.children].map(one => one.cloneNode(true)))
+      })
+    }, isAnew)
+    const pressTwice = async (name: string) => {
+      await page.getByRole('button', { name }).first().click()
+      for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 })
+      return (await page.locator('main').innerText()).replace(/[^A-C\d]+/g, ' ').trim()
+    }
+    expect([await pressTwice('+'), await pressTwice('×')]).toEqual(['A 2 B 0 C 0', 'B 0 C 0'])
+  },
+)
