@@ -112,9 +112,18 @@ test('a store pays for what it signs for, whichever document the window was open
   await ticks.first().uncheck()
   expect(await page.locator('#payWrap').isVisible()).toBe(false)
   for (const tick of await ticks.all()) await tick.check()
-  await page.locator('#payAmount').fill('150')
   await draw()
-  await page.locator('#signSave').click()
+  for (const [typed, stays] of [
+    ['100+50', '100+50'],
+    ['$150', '150.00'],
+  ] as const) {
+    await page.locator('#payAmount').fill(typed)
+    await ticks.last().uncheck()
+    await ticks.last().check()
+    expect(await value('#payAmount')).toBe(stays)
+    await page.locator('#signSave').click()
+    if (stays === typed) await settles(() => words('#signMsg')).toBe('How much was handed over?')
+  }
   await settles(said).toBe('Signed. Submit commits it.')
   expect(await payments()).toMatchObject([
     { invoice_id: call.invoice.id, method: 'check', amount: 127.5 },
@@ -257,7 +266,7 @@ test('a signature from a dead spot comes back with its documents and its money w
   await row(later).locator('[type=checkbox]').uncheck()
   await row(call.slip).locator('.po').fill('PO 9')
   await page.locator('#payMethod').selectOption('cash')
-  await page.locator('#payAmount').fill('100')
+  await page.locator('#payAmount').fill('$100')
   await page.locator('#payRef').fill('till 2')
   await page.locator('#signBy').fill('Pat Lee')
   await draw()
@@ -706,7 +715,8 @@ test('an independent shop says how it paid, and is offered the same answer next 
   expect(await words('#signMsg')).toBe('How did they pay? Tap Charge to account, Check, Cash or Credit Card.')
   await page.locator('[data-pay=cash]').click()
   expect([await value('#payMethod'), await value('#payAmount')]).toEqual(['cash', '127.50'])
-  await page.locator('#payAmount').fill('100')
+  await page.locator('#payAmount').fill('100,00')
+  await page.locator('[data-pay=cash]').click()
   await page.locator('#signSave').click()
   await settles(said).toBe('Signed. Submit commits it.')
   expect(await payments()).toEqual([{ invoice_id: call.invoice.id, method: 'cash', amount: 100, reference: null }])

@@ -67,11 +67,12 @@ function sayPayRef(): void {
   boxOf('payRef').placeholder = PAY_WAYS[boxOf('payMethod').value as PayWay].hint
 }
 
-/** Shows the boxes for a payment, filled with these values. */
+/** Shows the boxes for a payment, filled with these values. An amount that is no number, such as 60+5, shows as it was typed. */
 function openFields(method: string, amount: number | string, reference = ''): void {
+  const figure = numberIn(String(amount))
   $('payFields').hidden = false
   boxOf('payMethod').value = method
-  boxOf('payAmount').value = Number(amount) ? Number(amount).toFixed(2) : ''
+  boxOf('payAmount').value = figure === null ? String(amount) : figure ? figure.toFixed(2) : ''
   boxOf('payRef').value = reference
   sayPayRef()
 }
@@ -118,13 +119,12 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   if (isTaken) correctPayment()
 }
 
-/** What is entered about the payment. `isOpen`: whether the boxes for it show. `isUnread`: whether the amount is no number, such as 60+5. */
+/** What is entered about the payment. `isOpen`: whether the boxes for it show. */
 export const enteredPayment = () => ({
   choice: PAY_PICK?.choice,
   isOpen: !$('payFields').hidden,
   method: boxOf('payMethod').value,
   amount: boxOf('payAmount').value,
-  isUnread: isUnread(boxOf('payAmount')),
   reference: boxOf('payRef').value,
 })
 
@@ -138,9 +138,10 @@ export function enterPayment({ choice, isOpen, method, amount, reference }: Retu
 
 /** Runs when the rep ticks other documents. What was typed stays, but an amount that was exactly what was due becomes the new amount due. */
 export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
-  const [entered, wasDue] = [enteredPayment(), shareDue()]
+  const entered = enteredPayment()
+  const wasDue = !isUnread(boxOf('payAmount')) && typedAmount() === shareDue()
   drawPayment(paper, covered)
-  enterPayment({ ...entered, amount: Number(entered.amount) === wasDue ? String(shareDue()) : entered.amount })
+  enterPayment({ ...entered, amount: wasDue ? String(shareDue()) : entered.amount })
 }
 
 /** Says that the store is billed, and offers to record a payment all the same. */

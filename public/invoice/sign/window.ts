@@ -146,8 +146,6 @@ export async function putSignatureBack(before: UnsavedSignature): Promise<void> 
   drawPayment(signing.paper, coveredPapers())
   enterPayment(payment)
   await box.putBack(drawing, wasSent)
-  // An amount such as 60+5 can't be put back. Without this question, the signature would be saved without its payment.
-  if (payment.isOpen && payment.isUnread) tell('signMsg', 'All but the amount is back. How much was handed over?')
 }
 
 /** The signature with all that is saved together with it, as it is sent. */
