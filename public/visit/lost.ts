@@ -6,6 +6,7 @@ import { keyOf, unreadWords } from './catalogue.ts'
 import { usd } from './figures.ts'
 import { offShelfLine } from './lines.ts'
 import { backToPick } from './list/list.ts'
+import { notNumbers } from './not-numbers.ts'
 import { docNamed, isChangeable, owedOf, partsInWords } from './paper/status.ts'
 import { loadAccountPricing, unitValueOf } from './pricing.ts'
 import { persist } from './save/persist.ts'
@@ -59,6 +60,8 @@ async function askForCredit(returned: string): Promise<void> {
 function openLost(mode: Mode): void {
   if (page.READONLY || !page.ACCOUNT) return
   const isNoSale = mode === 'nosale'
+  const refused = notNumbers()
+  if (refused) return tell(isNoSale ? 'sheetMsg' : 'sumMsg', refused)
   if (isNoSale && page.LINES.some(({ ordered }) => (ordered ?? 0) > 0)) {
     return tell(
       'sheetMsg',
