@@ -1,5 +1,5 @@
 // Handles what a rep types and presses on the sheet.
-import { boxOf, enterPresses, isUnread, numberIn, tell, typedIn, wireGridKeys } from '../../page/index.ts'
+import { boxOf, enterPresses, isUnread, numberIn, tell, typedIn, whyUnreadIn, wireGridKeys } from '../../page/index.ts'
 import { rnCanonRow, rnKeepInView } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
@@ -32,6 +32,9 @@ function followCount(line: Line): void {
 /** Marks a part to come off the shelf with the next save, or to stay after all. A part that was added on this call goes at once. */
 function drop(i: number): void {
   const line = page.LINES[i]!
+  // Without a part that was added on this call, the sheet is drawn again, and would lose what is no number in the other rows.
+  const refused = line.newShelf && whyUnreadIn(`#sheetRows tr:not([data-line="${i}"])`)
+  if (refused) return tell('sheetMsg', refused)
   draftSave()
   if (line.newShelf) {
     page.LINES = page.LINES.filter(one => one !== line)
