@@ -1,6 +1,6 @@
 // Redraws tables while somebody types in them: the box in use stays the same element, with its caret and its keypad.
 import { assign, draw, type Markup } from '../theme/index.ts'
-import { numberIn } from './controls.ts'
+import { isUnread, numberIn } from './controls.ts'
 
 /** Makes a cell look like the newly drawn one (`next`). A box in it stays the same element. */
 function patchCell(cell: Element, next: Element): void {
@@ -14,9 +14,9 @@ function patchCell(cell: Element, next: Element): void {
   assign(box, { className: nextBox.className, title: nextBox.title })
   // A box that has the focus isn't changed. What was typed there is taken over when the person leaves the box.
   if (box === document.activeElement) return
-  // A box that is drawn without a value keeps what is typed in it.
+  // A box that is drawn without a value keeps what is typed in it. So does one that is drawn blank because its text is no number, such as 12+3.
   const value = nextBox.getAttribute('value') ?? box.value
-  if (box.value !== value) box.value = value
+  if (box.value !== value && (value || !isUnread(box))) box.value = value
 }
 
 /** The names of the elements between `host` and a box in it. They tell whether the box has the same place in two drawings. */

@@ -208,6 +208,9 @@ test('a part whose order can’t be read is named, and stays on the summary: a s
   await onSheet({ A: 6, B: 3 })
   await summary()
   await row('B').locator('[data-box]').fill('1+1')
+  await row('A').locator('[data-box]').focus()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await quiet(page)
   for (const _ of ['once', 'again']) {
     await page.locator('#sumInvoice').click()
     await quiet(page)
@@ -1336,6 +1339,10 @@ test('what has arrived is taken along while only the OEM slip is being pulled, a
     special_order_id,
     requested_by: rep.id,
   })
+  await row('A').locator('[data-box]').fill('1+1')
+  await row('S').getByRole('button', { name: 'Turn down…' }).click()
+  await settles(() => words('#sumMsg')).toMatch(/^Order of A can’t be read/)
+  await row('A').locator('[data-box]').fill('6')
   page.once('dialog', dialog => void dialog.accept('Sold the car'))
   await row('S').getByRole('button', { name: 'Turn down…' }).click()
   await settles(() => words('#sumMsg')).toMatch(/^Turn(ed down|-down asked) — S is off this invoice/)

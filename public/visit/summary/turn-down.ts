@@ -5,6 +5,7 @@ import { $, assign } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { draftSave, markSheetSaved } from '../draft.ts'
 import { noteTurnedDown } from '../list/load.ts'
+import { notNumbers } from '../not-numbers.ts'
 import { takeOffOrder } from '../requests/fill.ts'
 import { arrivedFor, awayFor } from '../requests/arrivals.ts'
 import { loadRequests } from '../requests/load.ts'
@@ -32,6 +33,9 @@ let lastMessage = ''
 async function turnDownLine(line: Line): Promise<void> {
   const [arrival, account] = [arrivedFor(line) ?? awayFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return
+  // The summary then lists only what is ordered, and would lose an order that is no number.
+  const refused = isShowing('sum') && notNumbers()
+  if (refused) return tell('sumMsg', refused)
   const turndown = await turnDown(
     {
       ids: arrival.all.map(({ id }) => id),

@@ -15,7 +15,7 @@ import { wireSummaryRows } from './typed.ts'
 /** Saves the call from its summary. */
 async function save(): Promise<void> {
   if (!boxOf('visitDate').value) {
-    backToSheet()
+    goBack()
     return tell('sheetMsg', 'A date of call is needed before this can be saved.')
   }
   const visit = page.VISIT
