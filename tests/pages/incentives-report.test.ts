@@ -114,6 +114,10 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
     /^\$100\.00 of the report’s parts money is not given to anybody yet\. Saving now leaves it out\./,
   )
   await page.locator('#rnConfirm').getByRole('button', { name: 'Cancel' }).click()
+  await page.getByLabel('Spiff pot').fill('70+50')
+  await page.getByRole('button', { name: 'Split evenly' }).click()
+  await settles(said).toBe('Spiff pot can’t be read. Type it again, or empty its box.')
+  await page.getByLabel('Spiff pot').fill('$70')
   const shares = async () => {
     await page.getByRole('button', { name: 'Split evenly' }).click()
     return Promise.all(['Pat', 'Quin', 'Rue'].flatMap(name => ['part:spiff', 'part:oem'].map(pot => cell(name, pot))))
@@ -167,6 +171,9 @@ test('money of a payee who should not have it is shared out, and what has no col
   expect(await Promise.all(['Amy Lee', 'Di', 'Eve', 'Flo'].map(name => share(name).inputValue()))).toEqual(
     Array(4).fill('11.25'),
   )
+  await share('Di').fill('15+5')
+  await page.locator('#spSplitEven').click()
+  await settles(() => share('Di').inputValue()).toBe('11.25')
   await share('Di').fill('20')
   expect(await words(page, '#spSplitNote')).toBe('$8.75 spiff more than they earned.')
 
@@ -191,6 +198,7 @@ test('money of a payee who should not have it is shared out, and what has no col
   expect(await words(page, '#empGroups')).toContain('Advisors (5)')
   expect(await page.locator('#cardPeople .saveDetail').isVisible()).toBe(false)
 
+  await page.getByLabel('Spiff of Di').fill('20+5')
   await answer('What to do with Service of Bo Ray', { label: 'Add a column for it at $3.50' })
   await page.getByLabel('What to do with Service of Bo Ray').waitFor({ state: 'detached' })
   await unfold('technician')
@@ -201,6 +209,9 @@ test('money of a payee who should not have it is shared out, and what has no col
   )
   expect(column).toMatchObject({ rate: 3.5, service: true })
   expect(await cell('Bo Ray', column!.id)).toBe('2')
+  expect(await page.getByLabel('Spiff of Di').inputValue()).toBe('20+5')
+  await page.getByRole('button', { name: 'Save counts' }).click()
+  await settles(said).toBe('Spiff of Di can’t be read. Type it again, or empty its box.')
 })
 
 test('keys that go through a list pay nobody on the way: its button does', async () => {

@@ -1,7 +1,7 @@
 // Draws the Incentives card: the account's incentive money, notes about the week, and a section for each group of people.
-import { clipFarRows, drawAround } from '../../page/index.ts'
+import { clipFarRows, drawAround, isUnread } from '../../page/index.ts'
 import { contains, rnKeypad } from '../../session/index.ts'
-import { $, draw, element, html, type Markup } from '../../theme/index.ts'
+import { $, assign, draw, element, html, type Markup } from '../../theme/index.ts'
 import { accountWith } from '../state.ts'
 import { GROUP_TITLE, seedPrompt } from './build.ts'
 import { gridOf, partsGrid, partsHint, peopleCount } from './grids.ts'
@@ -117,8 +117,16 @@ function cardBody(): Markup {
   }
 }
 
+/** The week that the card showed when it was drawn last. */
+let drawnWeek: string | null = null
+
 /** Redraws the card's body, but keeps the box in use, what is selected in it, and how far each grid is scrolled. */
 function drawInPlace(host: HTMLElement): void {
+  // Dollars that are no number, such as 12+3, are in their boxes only. They stay there while the card shows the same week.
+  const unread = [...host.querySelectorAll<HTMLInputElement>('[data-number]')].filter(
+    box => drawnWeek === spiff.SHOWN_WEEK && isUnread(box),
+  )
+  drawnWeek = spiff.SHOWN_WEEK
   const focused = document.activeElement as HTMLElement | null
   // Finds the element with the focus again after the redraw; blank if somebody is elsewhere on the page.
   const key = host.contains(focused) ? (focused!.dataset.key ?? focused!.id) : ''
@@ -131,6 +139,7 @@ function drawInPlace(host: HTMLElement): void {
   // A press beside the boxes gives the focus to the whole grid, in Safari also a press on a button in it. The grid itself is drawn anew.
   const isBoxKept = !!key && !focused!.matches('.grid') && drawAround(host, cardBody(), boxSelector)
   if (!isBoxKept) draw(host, cardBody())
+  for (const { id, value } of unread) assign(document.getElementById(id) ?? {}, { value })
   prepareGrids(host)
   for (const { id, ...place } of scrollPlaces) Object.assign(document.getElementById(id) ?? {}, place)
   if (key && !isBoxKept) host.querySelector<HTMLElement>(boxSelector)?.focus({ preventScroll: true })

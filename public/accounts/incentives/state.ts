@@ -1,7 +1,7 @@
 // The Incentives card: what a store pays its people for one week. One record, and the rules that say who is on the grid and how a column is paid.
 // Counts are held by person and column id, apart from the boxes: redrawing a grid loses nothing, and moves no figure to somebody else.
 import type { Row } from '../../data/index.ts'
-import { changes } from '../../page/index.ts'
+import { changes, isUnread } from '../../page/index.ts'
 import { numberIn, rnPayWeek, sum } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { assign, grouped, idFor } from '../../theme/index.ts'
@@ -249,6 +249,8 @@ export function figureIn(text: string): number | null {
 export const figure = (text: string): number => figureIn(text) ?? 0
 /** The number in a box. */
 export const valueAt = (key: string): number => figure(textAt(key))
+/** The dollars in a box of which `COUNTS` has no text. While these are no number, such as 12+3, the amount stays the one that the box was drawn with. */
+export const dollarsIn = (box: HTMLInputElement): number => figure(isUnread(box) ? box.defaultValue : box.value)
 
 /** The key of the box that a saved line belongs to; null if no grid has a box for it. */
 export function keyOfLine({ employee_id, payee_is_store, staff_group, funded_by, column_id }: Line): string | null {

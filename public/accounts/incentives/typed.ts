@@ -12,7 +12,7 @@ import { load } from './load.ts'
 import { paintAfterTyping } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
 import { saveCounts } from './save/save.ts'
-import { figure, heldCounts, isWeekOver, payOf, redraw, spiff, type CountedGroup, type Group } from './state.ts'
+import { dollarsIn, heldCounts, isWeekOver, payOf, redraw, spiff, type CountedGroup, type Group } from './state.ts'
 import { outdatedWords, typeIn } from './week.ts'
 
 function takeTyped({ target }: Event): void {
@@ -24,8 +24,8 @@ function takeTyped({ target }: Event): void {
     noteUnsaved()
     return paintAfterTyping(key)
   }
-  if (box.id === 'spPotIn') spiff.DMS_POT.spiff = figure(box.value)
-  else if (box.id === 'spPotOem') spiff.DMS_POT.oem = figure(box.value)
+  if (box.id === 'spPotIn') spiff.DMS_POT.spiff = dollarsIn(box)
+  else if (box.id === 'spPotOem') spiff.DMS_POT.oem = dollarsIn(box)
   else return
   noteUnsaved()
   void redraw('totals')

@@ -2,7 +2,7 @@
 import { acceptFiles, boxOf, refocus } from '../../../page/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { noteUnsaved } from '../draft.ts'
-import { figure, redraw, spiff, whenRedrawn } from '../state.ts'
+import { dollarsIn, redraw, spiff, whenRedrawn } from '../state.ts'
 import { takeReport } from './file.ts'
 import { assignLoose, looseSection } from './loose.ts'
 import { clearReport, paidSection, setReportPay } from './paid.ts'
@@ -57,11 +57,11 @@ function takeAnswer({ dataset }: HTMLElement): void {
 
 /** Takes over a typed amount: somebody's share of a payee's money, or what the commission report pays a person. */
 function takeTyped({ target }: Event): void {
-  const { dataset, value } = target as HTMLInputElement
-  const { person, share, payPot } = dataset
-  if (share) return typeShare(person!, share as PotName, figure(value))
+  const box = target as HTMLInputElement
+  const { person, share, payPot } = box.dataset
+  if (share) return typeShare(person!, share as PotName, dollarsIn(box))
   if (!payPot) return
-  setReportPay(person!, payPot as PotName, figure(value))
+  setReportPay(person!, payPot as PotName, dollarsIn(box))
   noteUnsaved()
   void redraw('totals')
 }

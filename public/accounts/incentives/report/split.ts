@@ -13,6 +13,8 @@ export type PotName = (typeof POT_NAMES)[number]
 
 /** Fills the boxes of the parts people with even shares of the money for them. */
 export async function splitPartsPot(): Promise<void> {
+  const unread = whyUnreadIn('#spiffBody [data-group=parts] .row')
+  if (unread) return tell('spiffMsg', unread)
   const people = spiff.PEOPLE.parts
   for (const pot of POT_NAMES) {
     const shares = evenShares(spiff.DMS_POT[pot], people.length)
@@ -31,6 +33,8 @@ function evenSharesOf(payee: LoosePayee): Map<string, Record<PotName, number>> {
 
 /** Opens the form that shares out a payee's money, or puts the open one back to even shares. */
 export async function openSplit(payee = spiff.SPLIT?.payee): Promise<void> {
+  // What is no number stays in its box when the card is drawn again. So the open form goes first.
+  if (spiff.SPLIT) await closeSplit()
   if (payee) spiff.SPLIT = { payee, shares: evenSharesOf(payee) }
   await redraw('card')
 }
