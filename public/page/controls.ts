@@ -53,8 +53,9 @@ const unreadWords = (name: string) => `${name} can’t be read. Type it again, o
 /** Why what is typed in a box can't be saved: it is no number, for instance, or a date without its year. Blank if it can. */
 function whyUnread(box: HTMLInputElement): string {
   if (box.validity.badInput) return unreadWords(boxName(box))
-  // What is on file already may be lower than the box takes now. It stays until somebody changes it.
-  const min = box.value === box.defaultValue ? '' : box.min
+  // What is on file already may be lower than the box takes now. It stays until somebody changes it. Nobody can do that in a locked box, which may
+  // show what the page has worked out.
+  const min = box.value === box.defaultValue || box.matches(':read-only') ? '' : box.min
   return isNumberBox(box) ? whyNoNumber(boxName(box), box.value, min) : ''
 }
 

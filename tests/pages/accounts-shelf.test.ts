@@ -112,6 +112,9 @@ test('a drum is priced while it is typed, and the documents are billed the same'
     'Billing 150.00 a unit but paying 160.00 — costs you 10.00 each',
   )
   await box(page, 'container_incentive').fill('')
+  // A price below cost comes to a markup below 0.
+  await box(page, 'retail_price').fill('20')
+  expect([await box(page, 'markup').inputValue(), await save(page)]).toEqual(['-20', 'Saved.'])
   await box(page, 'retail_price').fill('50')
   expect([
     await box(page, 'markup').inputValue(),
