@@ -208,13 +208,13 @@ test('the printed shelf and its workbook show what every line comes to', async (
 
   // Typing the markup into the account's settings also changes it on the shelf, with every price that follows from it.
   await page.locator('#f_markup').evaluate((box: HTMLInputElement) => {
-    box.value = '100'
+    box.value = '100%'
     box.dispatchEvent(new Event('input', { bubbles: true }))
   })
-  expect(await page.locator('#sh_markup').inputValue()).toBe('100')
+  expect(await page.locator('#sh_markup').inputValue()).toBe('100%')
   expect(await grey(page, 'retail_price')).toBe('50.00')
   await page.locator('#shPrint').click()
-  expect(await page.locator('#shelfPrint .ph').textContent()).toContain('markup 100%')
+  expect(await page.locator('#shelfPrint .ph').textContent()).toContain('markup 100% ·')
   expect((await printed())[0]![5]).toBe('$50.00')
   await page.locator('#f_markup').evaluate((box: HTMLInputElement) => {
     box.value = '67'

@@ -4,6 +4,7 @@ import { $, counted, html, redraw } from '../../theme/index.ts'
 import { isUnread, page, settingsOf } from '../state.ts'
 import { rateText } from './figures.ts'
 import { resolveProduct, shelf, shelfDupes } from './lines.ts'
+import { num } from './pricing.ts'
 
 /** Draws what the card says of the shelf, and the head of its printed sheet. `twice`: the parts that are listed on several lines. */
 export function shelfSummary(twice = shelfDupes()): void {
@@ -24,7 +25,7 @@ export function shelfSummary(twice = shelfDupes()): void {
   const facts = [
     counted(lines.length, 'line'),
     rate && `labor ${rate}/hr`,
-    markup && `markup ${markup}%`,
+    markup && `markup ${num(markup)}%`,
     accountNumber && `account ${accountNumber}`,
     usDay(rnToday()),
   ]
