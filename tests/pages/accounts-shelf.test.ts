@@ -616,7 +616,11 @@ test('a box that was emptied shows what applies, and one that only tells a figur
   await page.locator('#sh_rate').fill('130')
   await page.evaluate(() => dispatchEvent(new Event('beforeprint')))
   expect(await page.locator('#shelfPrint .ph').textContent()).toContain('labor 130/hr')
+  // As long as the line's own markup can't be read, its box stays open.
+  await box(page, 'markup').fill('60+5')
   await box(page, 'retail_price').fill('50')
+  await box(page, 'markup').fill('')
+  await box(page, 'labor_time').focus()
   await box(page, 'markup').tap()
   await page.locator('.rn-keypad [data-key="7"]').tap()
   expect(await box(page, 'markup').inputValue()).toBe('100')
