@@ -603,7 +603,12 @@ test('a sum is no figure, on a tablet either: it is named, and the figure on fil
     expect(await save(page)).toContain('Stock level of A can’t be read. Type it again, or empty its box.')
     await page.locator(redraw).click()
   }
+  await comesBack(page)
   expect(await box(page, 'par').first().inputValue()).toBe('12+3')
+  await box(page, 'par').first().fill('7')
+  await box(page, 'size_gallons').first().fill('-5')
+  await page.locator('[data-sadd]').click()
+  expect(await save(page)).toContain('Gallons of A has to be 0 or more.')
   expect(await stored('par::int')).toEqual([[6]])
 })
 

@@ -86,9 +86,12 @@ function asText(state: unknown): string {
 export const isChanged = (card: RecordCard): boolean =>
   savedStates.has(card) && asText(savedStates.get(card)) !== asText(card.state?.())
 
-/** The names of a card's boxes that can't be read, such as a date without its year, or 12+3. */
+/**
+ * The names of a card's boxes that can't be read, such as a date without its year, or 12+3. Those in the shelf's lines (`data-s`) are left out: the
+ * lines hold any text, and so bring it back.
+ */
 export const unreadBoxes = ({ at }: RecordCard): string[] =>
-  (at ? [...$(at).querySelectorAll('input')] : []).filter(isUnread).map(boxName)
+  (at ? [...$(at).querySelectorAll<HTMLInputElement>('input:not([data-s])')] : []).filter(isUnread).map(boxName)
 
 /** Saves one card. Until that has succeeded, any of its changes may be on file or not, so they count as doubtful. */
 export async function saveCard(card: RecordCard, account: Account): Promise<SaveOutcome> {

@@ -268,17 +268,21 @@ function storeShelf({ id }: Account, stored: Stored): void {
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, incTriplet(row)]))
 }
 
-/** Why the shelf can't be saved, in words that follow "The shelf failed:"; blank if it can. */
-function whyNotSavable(): string {
+/** Why the shelf can't be saved, in words that follow "The shelf failed:"; blank if it can. `known`: the lines as they are on file. */
+function whyNotSavable(known: LineToSave[]): string {
   const parts = [...shelfDupes().values()].map(part => `"${part}"`)
   if (parts.length)
     return `this account lists ${parts.join(', ')} more than once. A part can only appear once — merge the lines or remove one.`
   const nameless = shelf.SHELF.find(line => saysAnything(line) && !line.part_no.trim())
   if (nameless) return `${nameless.service_label?.trim() || 'a line'} needs a part number. Type it, or remove the line.`
-  // `saveCard` sees only the boxes of the view that shows, Stock or Pricing.
-  const unread = shelf.SHELF.flatMap(line =>
-    figureColumns.map(key => whyNoNumber(`${headings[key]} of ${line.part_no}`, String(line[key] ?? ''))),
-  )
+  // `saveCard` sees only the boxes of the view that shows, Stock or Pricing. A figure that was typed before they were drawn passes there for one on file.
+  const unread = shelf.SHELF.flatMap(line => {
+    const onFile = known.find(({ id }) => id === line.id)
+    return figureColumns.map(key => {
+      const min = num(line[key]) === num(onFile?.[key]) ? '' : 0
+      return whyNoNumber(`${headings[key]} of ${line.part_no}`, String(line[key] ?? ''), min)
+    })
+  })
   return unread.find(Boolean) ?? ''
 }
 
@@ -332,7 +336,7 @@ async function write(
     shelf.SHELF.push(...structuredClone(addedElsewhere))
     storeShelf(account, stored)
     redraw()
-    return { why: whyNotSavable(), known: [...known, ...addedElsewhere.map(lineToSave)] }
+    return { why: whyNotSavable(known), known: [...known, ...addedElsewhere.map(lineToSave)] }
   }
 
   const plan = planShelf(lines, known, stored, pending, account)
@@ -390,7 +394,7 @@ export async function saveShelf(
   known: LineToSave[],
   redraw: () => void,
 ): Promise<SaveOutcome> {
-  const why = whyNotSavable()
+  const why = whyNotSavable(known)
   const outcome = why ? { why, known } : await write(account, now, known, redraw)
   if ('note' in outcome) return outcome
   return { failed: `The shelf failed: ${outcome.why}`, after: 'Saved', known: outcome.known }
