@@ -93,7 +93,7 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
   let isUnheard = false
   const say = (words: string, tone?: Tone) => tell(place(), words, tone)
   saveBox(box, async (text, noteSaved) => {
-    const unread = whyNoNumber(fields[field].label, text, 0)
+    const unread = whyNoNumber(`${fields[field].label} of ${part}`, text, 0)
     if (unread) return say(unread)
     const figure = numberIn(text)
     const line = lineOf(part)
