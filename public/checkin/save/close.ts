@@ -1,7 +1,7 @@
 // Turns in a check-in sheet, and reopens it. A sheet that is turned in ends the check-in period with its week: the next period begins on the day
 // after that week's end.
 import { NOT_ALLOWED } from '../../data/index.ts'
-import { boxOf, client, numberIn, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, isUnread, numberIn, tell, typedIn } from '../../page/index.ts'
 import { periodOf, RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { wireSheetCard } from '../cards.ts'
@@ -107,7 +107,8 @@ async function askTurnIn(): Promise<void> {
     if (!(await rnConfirm(`Turn in without this payment?\n\n${body}`, answers))) return
   }
   const rings = numberIn(boxOf('f_exp_rings').value) ?? 0
-  if (!page.SHEET?.claim_week && rings !== seen.p_cash) {
+  // If the amount is no number, such as 12+3, the save names it.
+  if (!page.SHEET?.claim_week && !isUnread(boxOf('f_exp_rings')) && rings !== seen.p_cash) {
     const body = `The cash payouts come to ${money(seen.p_cash)}, and no other sheet will make up the difference.`
     if (!(await rnConfirm(`Claim ${money(rings)} for Rings?\n\n${body}`, { ok: 'Turn in', isCostly: true }))) return
   }
