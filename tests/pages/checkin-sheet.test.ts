@@ -522,6 +522,11 @@ test('what is typed while a save runs is still unsaved after it, and another wee
   await page.locator('#rnConfYes').click()
   await settles(() => words('#coverWeek')).toBe('09/25/2026')
   expect([await box('exp_gas').inputValue(), await page.locator('#miscRows .line').count()]).toEqual(['', 0])
+  await page.locator('#miscAdd').click()
+  await price(0).fill('12+3')
+  await page.locator('#weekBefore').click()
+  await page.locator('#rnConfNo').click()
+  expect(await price(0).inputValue()).toBe('12+3')
 })
 
 test('whoever goes on while a save runs is asked nothing, and leaves nothing behind', async () => {

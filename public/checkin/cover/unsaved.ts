@@ -1,5 +1,5 @@
 // What was typed on the sheet and not saved comes back when the browser has dropped the page and loads it again.
-import { backWords, keepUnsaved, tell } from '../../page/index.ts'
+import { backWords, keepUnsaved, tell, whyUnreadIn } from '../../page/index.ts'
 import { $, withAnd } from '../../theme/index.ts'
 import { typePaymentAgain, unsavedPayment } from '../save/roa.ts'
 import { page } from '../state.ts'
@@ -8,7 +8,7 @@ import { miscTyped, typedReceipts, typeReceiptsAgain } from './misc.ts'
 import { retotal } from './totals.ts'
 
 /** Whether something on the sheet's cover is typed and not saved. */
-export const hasUnsavedInput = (): boolean => boxesTyped() || miscTyped()
+export const hasUnsavedInput = (): boolean => boxesTyped() || miscTyped() || whyUnreadIn('#miscRows') !== ''
 
 const unsaved = keepUnsaved(
   () => page.TERR && `${page.ME!.id} ${page.TERR.id}`,
