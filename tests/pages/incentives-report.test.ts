@@ -134,8 +134,10 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
     'Days of this period have already been imported here. 1 run on this account already covers days of 07/01/26 - 08/31/26, the most recent saved 2026-10-09 from july.xlsx.',
   )
   // Filling the grid with this report all the same adds its counts to those that are there.
+  await page.locator(`#cardSpiff [data-key="${people['Bo Ray']!.id}|${columns.five!.id}"]`).fill('1+1')
   await fill()
   await settles(() => cell('Amy Lee', 'fuel')).toBe('9')
+  expect(await cell('Bo Ray', 'five')).toBe('1+1+2')
   expect(await shares()).toEqual(['46.68', '20.00', '46.66', '20.00', '46.66', '20.00'])
 
   // A count that is typed by hand for another week isn't saved as part of the report.

@@ -5,7 +5,9 @@ import { page, type Product } from '../../state.ts'
 import { oemBrand } from '../makers.ts'
 import {
   countKey,
+  figureIn,
   spiff,
+  textAt,
   valueAt,
   type Column,
   type CountedGroup,
@@ -40,10 +42,15 @@ function columnFor(group: CountedGroup, product: Product): Column | undefined {
   return columns.find(({ product_id }) => product_id === product.id) ?? columns.find(isBand)
 }
 
-/** Adds a commission report's count to the one in the grid, and doesn't replace it: the rep may have typed a count for the same person already. */
+/**
+ * Adds a commission report's count to the one in the grid, and doesn't replace it: the rep may have typed a count for the same person already. If that
+ * is no number, such as 1+1, the box says 1+1+2, and the save names it.
+ */
 export function addCount(person: Payee, column: Column, qty: number): void {
   const key = countKey(person.id, column.id)
-  spiff.COUNTS.set(key, String(toCents(valueAt(key) + qty)))
+  const text = textAt(key)
+  const isUnread = text.trim() && figureIn(text) === null
+  spiff.COUNTS.set(key, isUnread ? `${text}+${qty}` : String(toCents(valueAt(key) + qty)))
 }
 
 /** Notes money that a commission report pays a person as a sum, without a count. */
