@@ -6,7 +6,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { clashWords, unreadClashes } from '../clashes.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
-import { callsOf, heldCounts, heldOf, renderHeld, soldHere, statusHere } from '../held/jobs.ts'
+import { callsOf, heldCounts, heldInvoiceFor, heldOf, renderHeld, soldHere, statusHere } from '../held/jobs.ts'
 import { docNamed } from '../paper/status.ts'
 import { mismatchWords } from '../paper/save-note.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
@@ -202,8 +202,7 @@ function drawStores(): void {
 /** Writes beside each call in progress what is on it, and why it is still open. */
 function fillOpenCalls(): void {
   const ids = [...$('openList').querySelectorAll<HTMLElement>('[data-totals]')].map(({ dataset }) => dataset.totals!)
-  void openTotals(ids)
-  void whyStillOpen(ids)
+  void whyStillOpen(ids, openTotals(ids))
 }
 
 /** Writes words beside a call in progress. `mark`: the place for them, `totals` or `why`. `id`: the call's. */
@@ -212,14 +211,17 @@ const writeMark = (mark: string, id: string, words: string) => {
   if (host) host.textContent = words
 }
 
-/** Writes beside each open call how many parts were counted and how many units are ordered, but no money. */
-async function openTotals(ids: string[]): Promise<void> {
+/**
+ * Writes beside each open call how many parts were counted and how many units are ordered, but no money. Answers the ids of the calls that order
+ * something; none if the calls can't be read.
+ */
+async function openTotals(ids: string[]): Promise<string[]> {
   const answers = await Promise.all(
     batches(ids).map(some =>
       rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, counted, ordered').in('visit_id', some)),
     ),
   )
-  if (answers.some(({ error }) => error)) return
+  if (answers.some(({ error }) => error)) return []
   const lines = answers.flatMap(({ data }) => data)
   for (const id of ids) {
     const own = lines.filter(({ visit_id }) => visit_id === id)
@@ -232,13 +234,15 @@ async function openTotals(ids: string[]): Promise<void> {
     ].filter(Boolean)
     writeMark('totals', id, ` · ${parts.join(', ') || 'nothing counted yet'}`)
   }
+  return lines.filter(({ ordered }) => Number(ordered) > 0).map(({ visit_id }) => visit_id)
 }
 
 /**
- * Writes beside each open call that has documents why it is still open: some of them have still to be signed, or to be finished with Submit, or
- * ordered goods are on none of them. If a document was voided, perhaps by the office, the rep has to know that before billing the goods again.
+ * Writes beside each open call why it is still open: some of its documents have still to be signed, or to be finished with Submit, or ordered goods are
+ * on none of them. If a document was voided, perhaps by the office, the rep has to know that before billing the goods again. `ordering`: the ids of
+ * the calls that order something.
  */
-async function whyStillOpen(ids: string[]): Promise<void> {
+async function whyStillOpen(ids: string[], ordering: Promise<string[]>): Promise<void> {
   const answers = await Promise.all(
     batches(ids).map(some =>
       rnFetchAll(() =>
@@ -251,6 +255,7 @@ async function whyStillOpen(ids: string[]): Promise<void> {
   )
   if (answers.some(({ error }) => error)) return
   const docs = answers.flatMap(({ data }) => data)
+  const withOrder = await ordering
   for (const id of ids) {
     const ofCall = docs.filter(({ visit_id }) => visit_id === id)
     const own = ofCall.filter(({ status }) => status !== 'void')
@@ -262,6 +267,7 @@ async function whyStillOpen(ids: string[]): Promise<void> {
       signed && `${counted(signed, 'document')} signed and not submitted`,
       own.length && !open.length && 'not all of it is invoiced yet',
       voided && !open.length && `${counted(voided, 'document')} voided`,
+      !ofCall.length && withOrder.includes(id) && !heldInvoiceFor(id) && 'not submitted or invoiced yet',
     ].filter(Boolean)
     writeMark('why', id, why.map(words => ` · ${words}`).join(''))
   }
