@@ -402,7 +402,7 @@ test('of two arrivals the one that is still to be billed counts, and a van that 
   await onSummary()
   expect(await words('#sumRows [data-id*=" S"] .van')).toMatch(/^special order arrived — 5 filled 10\/12/)
   await settles(() => words('#sumBlock')).toBe(
-    "Van is short by more than the 0 allowed on B (short 23) — Invoice is refused until the van's count is corrected. " +
+    "Van is short by more than the 0 allowed on B (short 23) — Invoice is refused until less is ordered or the van's count is corrected. " +
       'Submit for delivery still works: the warehouse pulls it.',
   )
 })

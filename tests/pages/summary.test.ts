@@ -510,7 +510,7 @@ test('a van that is short by more than the distributor allows', async () => {
   await onSheet({ A: 6 })
   await summary()
   expect(await words('#sumBlock')).toBe(
-    "Van is short by more than the 2 allowed on A (short 3) — Invoice is refused until the van's count is corrected. " +
+    "Van is short by more than the 2 allowed on A (short 3) — Invoice is refused until less is ordered or the van's count is corrected. " +
       'Ask your distributor to open a count.',
   )
   expect(await page.locator('#sumInvoice').isDisabled()).toBe(true)

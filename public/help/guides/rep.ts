@@ -109,7 +109,7 @@ export const rep: Guide = {
       know: [
         'OEM lines go on a slip of their own, and returns on a credit memo. One call can raise all three; the button says which.',
         'A part that is not on the account’s shelf is billed at the price on its price list. Without signal, the invoice is made without that price.',
-        'If the van is short by more than your distributor allows, the invoice waits until the van’s count is right. Submit for delivery, where you have it, still works.',
+        'If the van is short by more than your distributor allows, order what it has and note the rest under More ▾ as a lost sale, or have its count corrected first. Submit for delivery, where you have it, still works.',
       ],
     },
     {

@@ -26,7 +26,7 @@ const paperWords = 'Turn what was ordered into paper — OEM lines onto their ow
 function labelOf(tooShort: Short[]): Label {
   if (tooShort.length) {
     const parts = tooShort.map(({ part_no }) => part_no).join(', ')
-    const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — ${countHint()} first`
+    const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — order less, or ${countHint()}`
     return { words: 'Generate invoice', title }
   }
   // `billed`: what new documents would bill. `asked`: what would be requested from the distributor.

@@ -27,7 +27,7 @@ const withShortage = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${par
 function vanWords(shorts: Short[], tooShort: Short[]): string {
   if (tooShort.length) {
     return [
-      `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${withShortage(tooShort)} — Invoice is refused until the van's count is corrected.`,
+      `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${withShortage(tooShort)} — Invoice is refused until less is ordered or the van's count is corrected.`,
       !page.MAY_COUNT && 'Ask your distributor to open a count.',
       !$('sumDeliver').hidden && 'Submit for delivery still works: the warehouse pulls it.',
     ]
