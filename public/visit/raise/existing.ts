@@ -24,7 +24,7 @@ async function askForAnother(docs: Paper[]): Promise<void> {
       'This call has already been invoiced:',
       docs.map(doc => `${docWords(doc)}${isPulled(doc) ? " — pulled, in the warehouse's hands" : ''}`).join('\n'),
       [
-        'Generate a new invoice for this call? The documents above are left exactly as they are.',
+        'Generate a new invoice for this call? It bills the whole order again. The documents above are left exactly as they are.',
         docs.some(isPulled) &&
           "The new invoice carries the order AS IT STANDS ON THIS SHEET — the pulled document's lines are locked, so change nothing here " +
             'expecting it to follow; a second case for this call is its own delivery.',
