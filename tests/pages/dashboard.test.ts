@@ -261,7 +261,7 @@ test('an account’s shelf and its incentive pot', async () => {
 
   const page = await visit(`?a=${alder.id}`)
   await tile(page, 'Incentive pot').toBe(
-    '$25 $90 collected, $65 paid out · OEM -$15 · 1 document paid before Fieldhand left out',
+    '$25 $90 collected, $65 paid by bank · OEM -$15 · 1 document paid before Fieldhand left out',
   )
   await tile(page, 'Revenue').toMatch(/^\$800 /)
   await tile(page, 'Last call').toBe('09/14/2026 2 days ago · nothing planned')

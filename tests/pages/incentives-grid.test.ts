@@ -56,7 +56,7 @@ test('on a slow line the card keeps its place, and nothing below it moves as it 
   const before = await top()
   expect(await text(page, '#spiffSub')).toBe('Reading…')
   late.open()
-  await settles(() => text(page, '#spiffSub')).toBe('Nothing billed or paid through this system yet.')
+  await settles(() => text(page, '#spiffSub')).toBe('Nothing billed or paid by bank through this system yet.')
   expect(await top()).toBe(before)
 })
 
@@ -254,7 +254,7 @@ test('a week that could not be read takes no counts, and shows when it can be', 
   await settles(() => page.locator('#spiffBody td input').inputValue()).toBe('2')
 
   await settles(() => text(page, '#spiffSub')).toMatch(
-    /^Spiff collected \$25\.00 · paid \$10\.00 \$15\.00 in the pot — on 1 document submitted or signed · which documents · last paid 10\/09\/2026$/,
+    /^Spiff collected \$25\.00 · paid by bank \$10\.00 \$15\.00 in the pot — on 1 document submitted or signed · which documents · last paid 10\/09\/2026$/,
   )
   await page.getByRole('button', { name: 'which documents' }).click()
   const count = page.locator('#spiffBody td input')

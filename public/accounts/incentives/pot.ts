@@ -5,7 +5,7 @@ import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { spiff } from './state.ts'
 
-/** What was collected and paid of one kind of incentive money, in words; false if there never was any. `name`: Spiff or OEM. */
+/** What was collected and, without cash, paid of one kind of incentive money, in words; false if there never was any. `name`: Spiff or OEM. */
 function potWords(name: string, collected: number, paid: number): Markup | false {
   if (!collected && !paid) return false
   const left = toCents(collected - paid)
@@ -15,7 +15,7 @@ function potWords(name: string, collected: number, paid: number): Markup | false
       : left < 0
         ? html`<span class="pill bad">${money(-left)} paid beyond it</span>`
         : html`<span class="pill">settled</span>`
-  return html`${name} collected ${money(collected)} · paid ${money(paid)} ${state}`
+  return html`${name} collected ${money(collected)} · paid by bank ${money(paid)} ${state}`
 }
 
 /** Names the columns that the grid leaves out, because their part is no longer on the store's shelf. */
@@ -52,7 +52,7 @@ function potLine(): Markup {
         paidMoney.owed > 0.005 && `${money(paidMoney.owed)} entered and not yet paid`,
         paidMoney.last && `last paid ${usDate(paidMoney.last)}`,
       ]
-    : ['Nothing billed or paid through this system yet.', outsideN > 0 && documents]
+    : ['Nothing billed or paid by bank through this system yet.', outsideN > 0 && documents]
   return html`${[...pieces, hiddenColumnsNote()].filter(part => !!part).map((part, i) => html`${i > 0 && ' · '}${part}`)}`
 }
 

@@ -35,7 +35,7 @@ function potStat({ pot: { collected, paid } }: Figures): Stat {
     label: 'Incentive pot',
     value: usd(collectedSum - paidSum),
     about: [
-      `${usd(collectedSum)} collected, ${usd(paidSum)} paid out`,
+      `${usd(collectedSum)} collected, ${usd(paidSum)} paid by bank`,
       hasOem && `OEM ${usd(collected.oem - paid.oem)}`,
       collected.outsideN > 0 && `${counted(collected.outsideN, 'document')} paid before Fieldhand left out`,
     ]
