@@ -1085,7 +1085,7 @@ test('an invoice that nobody has signed outlasts a short window of signal, and i
   await settles(heldHere).toEqual(['invoice'])
   await settles(() => words('#rnOffline')).toMatch(/not sent — .* It waits here to be signed\.$/)
   expect(await words('#heldSub')).toMatch(/^One document is on this device only\./)
-  expect(await words('#heldList')).toContain('Not signed yet: it stays here until then')
+  expect(await words('#heldList')).toContain('Not signed yet: it stays here until tomorrow')
   await line.cut()
   await page.reload()
   await page.locator('#pickRows tr.click').click()
