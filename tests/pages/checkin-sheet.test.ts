@@ -741,7 +741,9 @@ describe('turning in', () => {
     expect((await onFile()).sheet).toMatchObject({ exp_gas: '15.00', submitted_by: rep.id })
     await box('exp_gas').fill('16')
     await page.locator('#save').click()
-    await says('saveMsg').toBe('Saved.')
+    await says('saveMsg').toBe(
+      'Saved. This sheet is turned in: if it was paid already, new expenses belong on the next one.',
+    )
     expect((await onFile()).sheet).toMatchObject({ exp_gas: '16.00', submitted_by: rep.id })
 
     await page.locator('#reopen').click()
