@@ -151,7 +151,7 @@ function drawCover(): void {
     html`${
       ringsDiffer
         ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts now come to ${money(cashToClaim)}, but Rings was saved as ${money(savedRings)}.</span>`
-        : html`Rings is s${seededWords} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`
+        : html`Rings is s${seededWords} <b>Blank claims nothing</b>, and once that is turned in, no later sheet makes up for it.`
     }${lateCash !== 0 && ` ${money(lateCash)} of that was counted after its own week had been turned in.`}`,
   )
   draw($('carried'), html`${carriedHtml()}`)
