@@ -2,7 +2,7 @@
 import type { PaperView, Row } from '../data/index.ts'
 import { changes, views, type Distributor } from '../page/index.ts'
 import type { PaidWith } from '../paper/index.ts'
-import { rnParam, rnPayWeek, type Profile } from '../session/index.ts'
+import { rnIsAdmin, rnParam, rnPayWeek, type Profile } from '../session/index.ts'
 
 /** A document: an invoice, an OEM slip or a credit memo. */
 export type Doc = Row<'rn_invoices'>
@@ -84,6 +84,9 @@ export const isListFull = (): boolean => page.ROWS.length >= 1000
 
 /** Whether the document on screen is of a throw-away account. */
 export const isWriteoff = (): boolean => page.PAPER?.store?.internal_kind === 'writeoff'
+
+/** Whether this login may change the purchase order number of a document that is signed and handed over. The distributor may leave that to admins. */
+export const mayChangeClosedPo = (): boolean => page.DIST.rep_po_after_close !== false || rnIsAdmin(page.ME?.role)
 
 /** Shows the list, or one document. */
 export const { show } = views<'list' | 'doc'>()

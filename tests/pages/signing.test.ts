@@ -610,11 +610,18 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   // If the van holds too little, the message comes before anybody draws a signature.
   await holds(3)
   const next = await another({ visit_id: null })
+  await sql(
+    'update rn_distributor_settings set rep_po_after_close = false where distributor_id = $1',
+    call.distributor_id,
+  )
   await open(next)
   await page.locator('#signDoc').click()
   await settles(said).toBe(tooLittle)
   await holds(6)
-  await openWindow()
+  await drawn()
+  await holds(4)
+  await page.locator('#signSubmit').click()
+  await settles(() => words('#submitFacts')).toContain('none — only the office can add one after submitting')
 })
 
 test('cleared and signed again, a document keeps its first handover and moves nothing', async () => {

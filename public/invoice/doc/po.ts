@@ -1,8 +1,8 @@
 // The box for the customer's purchase order number. The store doesn't sign for the number, so it can still be added afterwards.
 import { boxOf, isPoUnsure, writePo } from '../../page/index.ts'
-import { rnCompleted, rnIsAdmin } from '../../session/index.ts'
+import { rnCompleted } from '../../session/index.ts'
 import { $, rnLoading } from '../../theme/index.ts'
-import { changed, page, whenChanged, type Doc } from '../state.ts'
+import { changed, mayChangeClosedPo, page, whenChanged, type Doc } from '../state.ts'
 import { callSiblings } from './call.ts'
 import { openDoc, say } from './open.ts'
 
@@ -29,8 +29,8 @@ function drawPo(): void {
   const doc = page.SHOWING
   if (!doc) return
   const box = boxOf('poBox')
-  /** Whether the purchase order number is locked: once a document is signed and handed over, the distributor may let only admins change it. */
-  const isClosed = rnCompleted(doc) && page.DIST.rep_po_after_close === false && !rnIsAdmin(page.ME?.role)
+  /** Whether the purchase order number is locked. */
+  const isClosed = rnCompleted(doc) && !mayChangeClosedPo()
   /** Whether the box keeps what the rep has typed, and doesn't show the number on file. */
   const keepsInput = drawnPo.id === doc.id && hasUnsavedInput()
   drawnPo = { id: doc.id, po: doc.customer_po ?? '' }

@@ -3,7 +3,7 @@ import { boxOf, missingMark, signedBy, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
 import type { CallPaper } from '../../data/index.ts'
-import { isWriteoff, page } from '../state.ts'
+import { isWriteoff, mayChangeClosedPo, page } from '../state.ts'
 
 type Line = CallPaper['lines'][number]
 
@@ -21,7 +21,11 @@ function factsOf(doc: CallPaper): Markup {
       )}`,
     ],
     [doc.kind === 'credit' ? 'Credit' : 'Total', money(Math.abs(total))],
-    ['Customer PO', doc.customer_po || missingMark('none — you can still add one after submitting')],
+    [
+      'Customer PO',
+      doc.customer_po ||
+        missingMark(`none — ${mayChangeClosedPo() ? 'you can still' : 'only the office can'} add one after submitting`),
+    ],
     ['Signed by', signedBy(doc)],
     ['Date', usDate(doc.doc_date) + (doc.week_ending ? ` · week ending ${usDate(doc.week_ending)}` : '')],
   ]
