@@ -224,7 +224,7 @@ async function askOfflineSignOut(): Promise<boolean> {
   return (
     !RN_DATA.wasOffline ||
     rnConfirm(
-      'Sign out with no signal?\n\nNobody can sign in on this device again until the signal is back. What is saved here stays, and is sent after that.',
+      'Sign out with no signal?\n\nNobody can sign in on this device again until the signal is back. What is saved here stays, and is sent once somebody has signed in.',
       { ok: 'Sign out', cancel: 'Stay signed in', danger: true, isCostly: true },
     )
   )
