@@ -43,7 +43,7 @@ export const MODES: Record<CountMode, Mode> = {
   },
   transfer: {
     title: 'Transfer to another territory',
-    sub: html`Type how many of each part <b>leave this van for the other one</b>. Leave a line blank if none of it goes. Both vans move in one step.`,
+    sub: html`Type how many of each part <b>leave this van for the other one</b>. Leave a line blank if none of it goes. Both vans move in one step, once the other rep signs.`,
     heads: ['On hand', 'Sending', 'After'],
     totals: [
       ['line', 'lines'],
