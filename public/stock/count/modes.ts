@@ -70,7 +70,7 @@ export const MODES: Record<CountMode, Mode> = {
   order: {
     title: 'Receive the stock order',
     sub: html`Each line starts at what was asked for. <b>Correct any line that came up short</b>, or type 0 for one that did not come at all.
-      Posting puts what arrived on the shelf, and every approved special order whose part arrived goes onto its rep's load ticket.`,
+      Posting puts what arrived on the shelf, and every approved special order whose part arrived goes onto its rep's load ticket or out with a delivery.`,
     heads: ['Asked', 'Arrived', 'Short'],
     totals: [
       ['line', 'lines'],
