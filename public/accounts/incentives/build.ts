@@ -47,7 +47,7 @@ export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
     7,
   )
   return html`<div id="spBuild"><h3>Build this grid</h3>
-    <p class="sub">How should this account be counted? You can change it later, and either way the rates come from its price list.</p>
+    <p class="sub">How should this account be counted? You can change it later, and either way the rates are copied from its price list.</p>
     ${groups.length ? groups.map(group => shapeChoices(group, offers[group])) : nothingPaidNote}
     ${
       tokens.length > 0 &&

@@ -39,7 +39,7 @@ const headingHint = 'Click a heading to rename it, change its rate, or remove th
 /** The sentence below a section's title: how this group is counted and paid. */
 function sectionIntro(group: Group): string {
   if (group === 'parts') return 'One pot, split between the counter staff.'
-  if (group === 'advisor') return `Rates come from this account’s price list. ${headingHint}`
+  if (group === 'advisor') return `Rates were copied from this account’s price list and don’t follow it. ${headingHint}`
   const payWords = {
     card: 'Everything here, tokens too, goes on the Wisely card.',
     cash: 'Everything here is paid in cash at the shelf.',
