@@ -84,6 +84,9 @@ test('a grid is built once, and typed into by keys', async () => {
     'Ford tok',
     '$5.00 Ford',
   ])
+  expect(await technicians.locator('.sub').innerText()).toContain(
+    'Tokens are cash at the shelf, except Ford tok: those go on the card.',
+  )
 
   const boxes = technicians.locator('tbody input')
   /** The place of the focused box, as row and column. */

@@ -1,15 +1,18 @@
 // Draws the Incentives card: the account's incentive money, notes about the week, and a section for each group of people.
 import { clipFarRows, drawAround, isUnread } from '../../page/index.ts'
 import { contains, rnKeypad } from '../../session/index.ts'
-import { $, assign, draw, element, html, type Markup } from '../../theme/index.ts'
+import { $, assign, draw, element, html, withAnd, type Markup } from '../../theme/index.ts'
 import { accountWith } from '../state.ts'
 import { GROUP_TITLE, seedPrompt } from './build.ts'
 import { gridOf, partsGrid, partsHint, peopleCount } from './grids.ts'
+import { headingOf } from './headings.ts'
 import { paintSections, paintSums, paintTotals, totalsOnScreen } from './paint.ts'
 import { drawPot } from './pot.ts'
 import {
   cardContent,
+  colMethod,
   COUNTED,
+  isCounted,
   payOf,
   REBATE,
   spiff,
@@ -40,10 +43,14 @@ const headingHint = 'Click a heading to rename it, change its rate, or remove th
 function sectionIntro(group: Group): string {
   if (group === 'parts') return 'One pot, split between the counter staff.'
   if (group === 'advisor') return `Rates were copied from this account’s price list and don’t follow it. ${headingHint}`
+  // The headings of the tokens that are paid by card, such as those of a car maker.
+  const cardTokens = spiff.COLS[group]
+    .filter(column => isCounted(column) && colMethod(column, group) === 'card')
+    .map(headingOf)
   const payWords = {
     card: 'Everything here, tokens too, goes on the Wisely card.',
     cash: 'Everything here is paid in cash at the shelf.',
-    none: 'Tokens are cash at the shelf.',
+    none: `Tokens are cash at the shelf${cardTokens.length > 0 ? `, except ${withAnd(cardTokens)}: those go on the card` : ''}.`,
   }
   return `${payWords[payOf(group) ?? 'none']} ${headingHint}`
 }
@@ -53,7 +60,7 @@ function groupControls(group: CountedGroup): Markup {
   const payMethod = payOf(group) ?? ''
   const groupWords = GROUP_TITLE[group].toLowerCase()
   return html`<select data-pay="${group}" aria-label="How ${groupWords} are paid"
-      title="How this account pays its ${groupWords}: tokens in cash and the rest on the card, everything on the Wisely card, or everything in cash">${Object.entries(
+      title="How this account pays its ${groupWords}: some tokens in cash and the rest on the card, everything on the Wisely card, or everything in cash">${Object.entries(
         PAY_METHODS,
       ).map(
         ([value, words]) => html`<option value="${value}"${value === payMethod && html` selected`}>${words}</option>`,
