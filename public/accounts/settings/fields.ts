@@ -80,11 +80,11 @@ export const FIELDS: Field[] = [
   number('ppl', 'technician_count', 'Technicians', { min: 0, max: 999, counts: 'technician' }),
 ]
 
-/** The tick boxes. `by`: whether one is ticked in a new account. */
+/** The tick boxes. `by`: whether one is ticked in a new account. `hint`: a remark behind the label. */
 export const CHECKS = [
-  { column: 'po_required', label: 'Purchase order required', by: false },
-  { column: 'is_delivery', label: 'Delivered', by: false },
-  { column: 'active', label: 'Active — still on the route', by: true },
+  { column: 'po_required', label: 'Purchase order required', hint: 'reps aren’t reminded', by: false },
+  { column: 'is_delivery', label: 'Delivered', hint: '', by: false },
+  { column: 'active', label: 'Active — still on the route', hint: 'only retiring takes it off', by: true },
 ] as const
 
 /** The boxes for headcounts. */

@@ -57,8 +57,8 @@ export function renderForm(prefix: Prefix, grid: Element, checks: Element): void
   draw(
     checks,
     html`${CHECKS.map(
-      ({ column, label, by }) => html`<label class="tick">
-    <input type="checkbox" id="${prefix}${column}"${by && html` checked`}> <span>${label}</span></label>`,
+      ({ column, label, hint, by }) => html`<label class="tick">
+    <input type="checkbox" id="${prefix}${column}"${by && html` checked`}> <span>${label}${hint && html` <small class="muted">${hint}</small>`}</span></label>`,
     )}`,
   )
   grid.addEventListener('click', event => {
