@@ -50,7 +50,7 @@ export const FIELDS: Field[] = [
     column: 'account_type_id',
     label: 'Type of account',
     kind: 'list',
-    hint: 'how it counts in reporting — not who serves it',
+    hint: 'how it counts in reporting — not who serves it. Independents are asked how they pay',
   },
   text('acct', 'account_no', 'Account #'),
   text('acct', 'oem_account_no', 'OEM account #'),
