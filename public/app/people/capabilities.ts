@@ -24,7 +24,7 @@ const CAPS: Capability[] = [
   {
     key: 'see_all_territories',
     label: 'See every territory',
-    note: 'Otherwise only their own and the ones assigned to them.',
+    note: 'Reps and sales managers then work there as in their own. Otherwise only their own and the ones assigned to them.',
   },
   {
     key: 'report_all_territories',
