@@ -764,6 +764,9 @@ describe('deleting', () => {
     await press(page)
     expect(await text(page, '#removeBody')).toMatch(/^Acme Motors has 1 shop-side login attached\. Those logins point/)
     await page.locator('#removeCancel').click()
+    await page.locator('#retire').click()
+    await settles(() => text(page, '#removeBody')).toContain('1 login of this store can still see its costs.')
+    await page.locator('#removeCancel').click()
     site.line.by(refusing('rpc/rn_account_attached'))
     await press(page)
     expect([await ended(page), await page.locator('#mRemove.on').count()]).toEqual([
