@@ -593,6 +593,9 @@ describe('logins', () => {
 
   test('capabilities are ticked one by one, each in its own table; a refused one goes back', async () => {
     const page = await open(marsh.admin, 'orgusers')
+    // Every admin may deliver, also without this permission: so nobody can untick it.
+    const fixed = tick(page, 'Distributor Admin: Deliver')
+    expect([await fixed.isChecked(), await fixed.isDisabled()]).toEqual([true, true])
     await tick(page, 'Sales Manager: Manage logins').check()
     await soon(() => says(page, 'capNote')).toBe('Saved — Sales Manager may now manage logins.')
     await tick(page, 'Driver: Verify a pull').check()

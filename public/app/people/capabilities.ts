@@ -118,6 +118,8 @@ const CAPS: Capability[] = [
 
 /** The capabilities that are kept in `role_capabilities`, a table that another application, Servatra, uses as well. */
 const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
+/** What every admin may do, also without a tick. */
+const ADMINS_MAY = new Set(['see_all_territories', 'pull_orders', 'deliver'])
 /** The roles that can be allowed something. Each has a column in the table in which admins tick what it may do. */
 const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
 
@@ -143,8 +145,9 @@ const loadCaps = newest(readGrants, answers => {
 })
 
 function tickCell(role: string, { key, label }: Capability): Markup {
-  const isGranted = granted.get(tableOf(key))?.has(`${role}|${key}`)
-  const state = html`${isGranted && html` checked`}${unread.has(tableOf(key)) && html` disabled`}`
+  const isFixed = rnIsAdmin(role) && ADMINS_MAY.has(key)
+  const isGranted = isFixed || granted.get(tableOf(key))?.has(`${role}|${key}`)
+  const state = html`${isGranted && html` checked`}${(isFixed || unread.has(tableOf(key))) && html` disabled`}`
   const name = `${rnRoleLabel(role)}: ${label}`
   return html`<td><input type="checkbox" data-role="${role}" data-cap="${key}" aria-label="${name}"${state}></td>`
 }
