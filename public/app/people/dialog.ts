@@ -261,7 +261,7 @@ async function deleteLogin(person: Person): Promise<void> {
     !(await rnConfirm(
       [
         `Delete the login for ${nameOf(person)}?`,
-        'They lose access immediately. Anything they recorded stays — visits, invoices and equipment ' +
+        'They lose access as soon as their device has signal. Anything they recorded stays — visits, invoices and equipment ' +
           'all keep the name that was stamped on them at the time.',
         runsTerritories(person) && beforeDeleting,
         'This cannot be undone.',
