@@ -448,7 +448,7 @@ describe('inventory', () => {
     )
     const page = await open(marsh.ann, 'orginv')
     await press(page, 'Create the warehouse location')
-    await soon(() => says(page, 'whMsg')).toBe('Created Marsh Supply warehouse.')
+    await soon(() => says(page, 'whMsg')).toContain('Created Marsh Supply warehouse. It now pulls')
     expect(await says(page, 'whLine')).toBe(
       'Marsh Supply warehouse · nothing counted yet. Every load a van receives comes off it.',
     )
