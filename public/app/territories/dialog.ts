@@ -86,9 +86,9 @@ function offerDelete(id: string): void {
 
 /** What each kind of delivery means, by `delivery_mode`. */
 const deliveryNotes: Record<string, string> = {
-  rep_orders: 'Adds "Submit for delivery" to the visit screen for this territory.',
+  rep_orders: 'Adds "Submit for delivery" to the visit screen for this territory, at accounts ticked "Delivered".',
   driver_orders:
-    'The driver both orders and delivers, so nothing is handed off — and Fieldhand has no driver login yet. ' +
+    'The driver both orders and delivers, so nothing is handed off — but a driver’s login can’t take orders. ' +
     'Recorded, but nothing acts on it.',
   none: 'No delivery buttons anywhere. This is most territories.',
 }
