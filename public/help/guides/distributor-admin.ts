@@ -13,7 +13,7 @@ export const distributorAdmin: Guide = {
       tab: 'Home',
       steps: [
         html`Fill in the card <b>Set up this distributor</b> and press <kbd>Set it up</kbd>. Then press <kbd>Fill in your letterhead</kbd>: your name and address go at the top of every invoice.`,
-        html`Tap the Territories tile and press <kbd>+ New territory</kbd>. A territory is what one rep drives, and is named by its number. Its invoices name the rep by their login. If you type another name under <kbd>Manage</kbd>, change it when somebody else takes over. The “Throw-away” account that comes with it is for goods that are written off.`,
+        html`Tap the Territories tile and press <kbd>+ New territory</kbd>. A territory is what one rep drives, and is named by its number. The “Throw-away” account that comes with it is for goods that are written off.`,
         html`Back on Home, tap Users and press <kbd>+ Add a login</kbd>. A rep’s role is “Fieldhand”: choose the territory, too. No e-mail goes out, so write the password down and hand it over.`,
         html`Tap Inventory on Home and press <kbd>Open catalog</kbd>. First make a price list with “+ New price list”, then each product with “+ New product” and its price on that list. Do you have them in a workbook? <kbd>Import master price sheet</kbd> reads all of it; tick “Include pricing” there. Parts that the manufacturer bills have to be on its tab “OEM Master”, too, or the store is billed for them.`,
         html`Open the Accounts tab, choose the territory and make each store with “+ New account”. Choose its price list there, and type its account number: both go onto its invoices. Then open its “Products / Pricing”, add a line for each part that it carries, and save.`,
@@ -48,7 +48,7 @@ export const distributorAdmin: Guide = {
         html`Approved by mistake? Press <kbd>Take back</kbd>. A new account or a store’s login stays: retire the one under Accounts, delete the other under Users.`,
       ],
       know: [
-        'To enter a special order on a rep’s behalf, open that territory’s Inventory and choose the rep under “For”. What you ask for yourself, somebody else has to approve.',
+        'To enter a special order on a rep’s behalf, open that territory’s Inventory and choose the rep under “For”: you can’t approve a request of your own.',
       ],
     },
     {
@@ -63,7 +63,7 @@ export const distributorAdmin: Guide = {
         html`Tick in <b>What each role may do</b> who may approve, invoice, pull or deliver. It counts for everybody in that role.`,
       ],
       know: [
-        'Lost a tablet? Set a new password for its login. The tablet keeps working for up to an hour; to stop that at once, delete the login and add it again. Without signal, it still shows what is stored on it: erase it remotely if you can.',
+        'Lost a tablet? Erase it remotely if you can. Then delete its login and add it again: a new password alone leaves it working for up to an hour.',
         'Territories have a tile of their own on Home: there you create one together with its throw-away accounts, rename it, give it price lists and say who runs it. What a sales manager looks after is ticked in that manager’s login.',
         'Does a driver bring what reps order? Under Territories press Manage beside the territory and choose under “Delivery” who takes the order. Then tick “Delivered” on the record of each store that gets it that way. The rep’s summary has “Submit for delivery” from then on.',
         'You see and manage the logins up to your own role.',
@@ -77,7 +77,7 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orgsettings',
       tab: 'Home › Settings',
       steps: [
-        html`Under <b>Approvals</b> tick whether a rep’s incentive changes wait for you. Special orders, time off, new accounts and changes of terms always do, except for accounts imported with an account number.`,
+        html`Under <b>Approvals</b> tick whether a rep’s incentive changes wait for you. Special orders, time off, new accounts and changes of terms always do.`,
         html`Set <b>How the warehouse works here</b> and <b>How a short van works here</b>: whether a verified load is on the van at once, whether reps pull their own, and how far an invoice may go beyond the van’s count.`,
         html`Choose under <b>Pricing sheets and the OEM case rule</b> when whole cases are suggested and which list prices a machine on loan, and the day on which <b>The week</b> ends. Each has its own <kbd>Save</kbd>.`,
       ],
@@ -116,7 +116,7 @@ export const distributorAdmin: Guide = {
       steps: [
         html`See who has turned in: every territory is listed here with its sales and its sheet. Tap its row for its calls, or its name for the sheet itself.`,
         html`A period closes when its sheet is turned in: by the rep, or by you with <kbd>Turn in and close the period</kbd> at the foot of the sheet. <kbd>Reopen it</kbd> takes that back.`,
-        html`Open Incentives for the payouts of all territories in one list, to paste for the bank. Agree on who does that: reps and sales managers can copy the same payouts, and people would be paid twice. The Dashboard and the Sales Tracker tiles compare territories over years and against quota.`,
+        html`Open Incentives for the payouts of all territories in one list, to paste for the bank. Agree on who does that: if reps or sales managers do, too, people are paid twice. The Dashboard and the Sales Tracker tiles compare territories over years and against quota.`,
       ],
     },
   ],

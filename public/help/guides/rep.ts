@@ -20,10 +20,9 @@ export const rep: Guide = {
         html`Watch for the bar at the top of the screen: it says when you are offline, and what waits to be sent.`,
       ],
       know: [
-        'Without signal, visits and their paper are kept on the tablet. They are sent when there is signal again, Fieldhand is open and you have left that store’s sheet. Everything else can only be saved with signal.',
-        'Until then they are under “Saved on this device” on the Visits tab.',
+        'Without signal, visits and their paper wait under “Saved on this device” on the Visits tab. They are sent once there is signal, Fieldhand is open and you have left that store’s sheet. Everything else needs signal.',
         'Today’s calls and the calendar show only with signal: look at your day before you leave.',
-        'Tap your name at the top to change your password: whoever gave it to you knows it.',
+        'Change the password that you were given: tap your name at the top.',
       ],
     },
     {
@@ -60,12 +59,13 @@ export const rep: Guide = {
         html`Press <kbd>Load</kbd> for a new ticket, then <kbd>Suggest</kbd> for what the coming calls normally take, or <kbd>Restock</kbd> to fill up to your stock levels.`,
         html`Change any line. <kbd>Add parts</kbd> opens and closes the list of other parts. The arrows beside a part go to whole cases.`,
         html`Press <kbd>Save ticket</kbd>. The warehouse sees it at once; <kbd>Print</kbd> gives you a copy.`,
-        html`Once the warehouse has pulled and verified it, it is on your van, and you don’t count it again. A pulled load that is still under <b>Loads waiting</b> is not there yet: press <kbd>Receive</kbd>, tick each line that you are handed, correct what came short, and press <kbd>Receive it</kbd>. Do you pull your own loads, or is there no warehouse? Then press <kbd>Open</kbd> there and <kbd>Start receiving</kbd>; the rest is the same.`,
+        html`Once the warehouse has pulled and verified it, it is on your van, and you don’t count it again. A pulled load that is still under <b>Loads waiting</b> is not there yet: press <kbd>Receive</kbd>, tick each line that you are handed, correct what came short, and press <kbd>Receive it</kbd>.`,
         html`When your distributor calls a count, you see “Count called” beside “On hand”. Press <kbd>Count inventory</kbd> at the top, type what is there, and press <kbd>Post the count</kbd>. The notice stays until your distributor closes the count.`,
         html`<kbd>Catalog</kbd> at the top lists every product. Tap one for its prices.`,
       ],
       know: [
         'You can still change a ticket until the warehouse has pulled it: press Open beside it under “Loads waiting”.',
+        'Do you pull your own loads? Press Open under “Loads waiting”, then Start receiving.',
         'To hand parts to another rep, press Transfer. They are on the other van once its rep has signed for them. What others hand you is under “Transfers waiting”: press Sign for it.',
       ],
     },
@@ -109,7 +109,7 @@ export const rep: Guide = {
       know: [
         'OEM lines go on a slip of their own, and returns on a credit memo. One call can raise all three; the button says which.',
         'A part that is not on the account’s shelf is billed at the price on its price list. Without signal, the invoice is made without that price.',
-        'If the van is short by more than your distributor allows, order what it has and note the rest under More ▾ as a lost sale, or have its count corrected first. Submit for delivery, where you have it, still works.',
+        'If the van is short by more than your distributor allows, order what it has, or have its count corrected first. Submit for delivery, where you have it, still works.',
       ],
     },
     {
@@ -132,7 +132,8 @@ export const rep: Guide = {
       know: [
         'Once it is signed for, its lines stay as they are. Do they want more after that? If the visit is still under “In progress”, order it there and press Generate invoice again: that bills only the rest. Otherwise start a new visit.',
         'Every invoice says that it is due in 30 days unless otherwise stated, and that an unpaid balance is charged 1.5% a month.',
-        'Without signal you sign on the Visits tab, where the paper opens by itself. Have each document signed: press Save signature, then Submit. It gets its number when it is sent. An invoice that already has its number can only be signed with signal. If you lose it, leave the window open and press again once it is back.',
+        'Without signal you sign on the Visits tab, where the paper opens by itself. For each document, press Save signature, then Submit. It gets its number when it is sent.',
+        'An invoice that already has its number can only be signed with signal. Is that gone? Leave the window open, and press again once it is back.',
         'An order submitted for delivery can come back to you: Take this delivery myself, under More.',
       ],
     },
@@ -170,7 +171,7 @@ export const rep: Guide = {
         html`<b>Equipment</b> lists the machines on loan. Leaving one there? Press <kbd>Generate agreement</kbd> and type what it is. Taking one home? Press <kbd>Return equipment</kbd>, tick it and say how it came back. Either way the paper opens: <kbd>Capture signature</kbd>, then <kbd>Print</kbd>.`,
         html`<b>Visit history</b> shows every call. Tap one to see what was counted and ordered.`,
         html`At an independent shop, <kbd>ROA…</kbd> takes a payment on account.`,
-        html`A new store? On the list press <kbd>+ New account</kbd>, type it in and press <kbd>Send for approval</kbd>, or import its runsheet. Once your distributor has approved it, it is on your list: give it its products, or import the runsheet again, which brings them. A runsheet with an account number needs no approval.`,
+        html`A new store? On the list press <kbd>+ New account</kbd>, type it in and press <kbd>Send for approval</kbd>, or import its runsheet. Once your distributor has approved it, give it its products, or import the runsheet again.`,
       ],
       know: [
         'A Save button shows as soon as you have changed something. It keeps all of it, on every card. Only incentive counts have a Save button of their own.',
@@ -194,7 +195,7 @@ export const rep: Guide = {
       know: [
         'Does a service pay something now that has no column yet? Press Rebuild… above the advisors: it makes new columns, and keeps what was saved.',
         'Booked into the wrong week? Move a run to another week takes everybody on it, or only those you tick.',
-        'A person without an account number stays on the list, but is held back from the copy until there is one. Then go back to that week, copy it again, and paste only that person.',
+        'A person without an account number stays on the list, but is held back from the copy until there is one.',
       ],
     },
     {
@@ -215,7 +216,7 @@ export const rep: Guide = {
       ],
       know: [
         'If you don’t turn in a week, the next sheet includes it.',
-        'Forgot an expense, and the sheet is turned in? Put it on the next one: your office may have paid the old one already. What comes in or is voided later goes on the next one by itself.',
+        'Forgot an expense? Put it on the next sheet. What comes in or is voided later goes there by itself.',
         'Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them. Where a later week is turned in already, turn the reopened one in again.',
       ],
     },

@@ -15,7 +15,7 @@ export const salesManager: Guide = {
         html`Home’s tiles count over all your territories. Pages that report have a choice “Showing”: every territory, or one of them.`,
         html`To work in one as its rep does, tap <b>Territories</b> and press <kbd>Open</kbd> beside one of yours: the same calendar, visits, invoices and van.`,
       ],
-      know: ['Tap your name at the top to change your password: whoever gave it to you knows it.'],
+      know: ['Change the password that you were given: tap your name at the top.'],
     },
     {
       id: 'requests',

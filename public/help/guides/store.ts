@@ -15,7 +15,7 @@ export const store: Guide = {
         html`The card at the top compares this year with the same months of last year. <b>Month by month</b>, further down, shows each of them.`,
         html`Switch between <kbd>Revenue</kbd>, what you reported selling, and <kbd>Purchases</kbd>, what you bought from Vessen & Orby (V&O).`,
       ],
-      know: ['Tap your name at the top to change your password: whoever gave it to you knows it.'],
+      know: ['Change the password that you were given: tap your name at the top.'],
     },
     {
       id: 'report',

@@ -24,7 +24,7 @@ export const warehouseManager: Guide = {
         'A load marked “discard asked” is one that its rep no longer wants: open it, press “Discard this load” and put back what was pulled.',
         'Once a load is on the van, it is off the building’s stock and folds away under its date. Until then you can still correct what you pulled.',
         'Where your distributor has reps check their loads in, a verified load is on the van when its rep has received it.',
-        'Tap your name at the top to change your password: whoever gave it to you knows it.',
+        'Change the password that you were given: tap your name at the top.',
       ],
     },
     {
@@ -47,7 +47,7 @@ export const warehouseManager: Guide = {
       steps: [
         html`Press <kbd>Open the warehouse's stock</kbd>. “Count inventory” there is for the shelves: type what you find, leave blank what you didn’t count, and post it.`,
         html`An order from the supplier has come? On the same page press “Receive it” beside the order, correct what came up short, and post it. Special orders that came with it go onto their rep’s load by themselves.`,
-        html`Press <kbd>Build a stock order</kbd> for what to buy: the loads and deliveries of the coming weeks and the special orders, less what the building has to spare. What is already on its way is not taken off. “Copy” the list and send it to your supplier: “Place the order” only notes it among those waiting to arrive.`,
+        html`Press <kbd>Build a stock order</kbd> for what to buy: the loads and deliveries of the coming weeks and the special orders, less what the building has to spare. It doesn’t count what is already on its way. “Copy” the list for your supplier: “Place the order” sends nothing.`,
       ],
       know: [
         'Count the building before its first load, or its stock goes below zero.',
