@@ -211,9 +211,7 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
   )
   await cell(page, 'Bo Ray', 'five').fill('1')
   await saveCounts(page)
-  await settles(() => said(page)).toBe(
-    'Saved 2 lines. If the bank has this week’s payouts already, whoever pastes them has to copy them again, and paste only what is new.',
-  )
+  await settles(() => said(page)).toBe('Saved 2 lines. Copied for the bank already? Copy the payouts again.')
   expect(await paid()).toEqual(['Amy Lee 2 8 card 2026-10-09', 'Bo Ray 1 5 card 2026-10-09'])
   // Whoever goes on to count the present week now would still save into the last one.
   expect(await still()).toMatch(/^This is still the week ending 10\/9\/2026/)
@@ -553,7 +551,7 @@ test('a parts share that was typed and not saved is back once the grid is rebuil
   await settles(() => said(page)).toBe('this entry $12.50 · cash $0.00 · card $12.50')
   await cell(page, 'Amy Lee', 'service').fill('3')
   await press(page, 'spRebuild')
-  await settles(() => words(page, '#rnConfirm')).toContain('1 count you typed and did not save will be lost.')
+  await settles(() => words(page, '#rnConfirm')).toContain('1 unsaved count will be lost.')
   await press(page, 'rnConfYes')
   await press(page, 'spBuildGo')
   await settles(() => share.inputValue()).toBe('12.5')

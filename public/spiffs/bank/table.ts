@@ -58,7 +58,7 @@ export function heldNote(rows: PayRow[]): Markup {
     html`<p class="gold">${people.length} cannot be paid yet — no account number:
     ${people.map(({ name, deal }) => `${name} at ${deal}`).join(', ')}.
     They stay on the list so they are not quietly dropped, and are held back from the copy.
-    Once the number is there, come back to this week, copy it again, and paste only them: next week’s list doesn’t have them.</p>`
+    Once the number is there, copy this week again.</p>`
   }${
     rebates.length > 0 &&
     html`<p class="muted">${rebates.length} to be paid by check: ${rebates.map(({ name }) => name).join(', ')}.

@@ -147,9 +147,14 @@ export async function rebuildGrid(): Promise<void> {
   const columnsWords = columns.length === 1 ? 'Its 1 column is' : `Its ${columns.length} columns are`
   const question = [
     'Rebuild this grid from the price list?',
-    `${columnsWords} replaced and you choose the shape again.${typedCount ? `\n${counted(typedCount, 'heading')} you typed will be lost.` : ''}`,
+    [
+      `${columnsWords} replaced and you choose the shape again.`,
+      typedCount && `${counted(typedCount, 'heading')} you typed will be lost.`,
+      unsavedCount && `${counted(unsavedCount, 'unsaved count')} will be lost.`,
+    ]
+      .filter(Boolean)
+      .join('\n'),
     'Payouts already saved are NOT affected — a saved line carries its own rate.',
-    unsavedCount ? `${counted(unsavedCount, 'count')} you typed and did not save will be lost.` : '',
   ]
   if (!(await rnConfirm(question.join('\n\n'), { ok: 'Yes', isCostly: true }))) return
   const why = await deleteColumns(columns)

@@ -79,8 +79,7 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
 }
 
 /** Ends each question about money that a save leaves out. */
-const notKept =
-  '\n\nWhat is left out isn’t kept for later. Cancel saves nothing, and keeps the whole report on this device.'
+const notKept = '\n\nWhat is left out is lost; Cancel keeps it.'
 
 /** Asks before a save leaves out money of a commission report that nobody has been given yet. */
 async function agreesToLeaveOut(): Promise<boolean> {
@@ -200,8 +199,7 @@ function clearedWords(gone: number | null, left: number): string {
 }
 
 /** What is said after a save in a week that is over. Its list for the bank may have been copied before. */
-const bankWords =
-  ' If the bank has this week’s payouts already, whoever pastes them has to copy them again, and paste only what is new.'
+const bankWords = ' Copied for the bank already? Copy the payouts again.'
 
 /** Saves the week on screen. Returns whether that has worked. */
 async function saveWeek(): Promise<boolean> {
