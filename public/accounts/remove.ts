@@ -32,7 +32,7 @@ export function confirmRemove(
   who: string,
   role: string,
   onConfirm: () => unknown,
-  note?: Markup | string | false,
+  note?: Markup | false,
   what = 'will be removed from this account when you save.',
   title = 'Remove this person?',
   act?: string,

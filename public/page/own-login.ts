@@ -18,8 +18,8 @@ export async function changePassword(password: string): Promise<string | null> {
 function openOwnLogin(): void {
   const { panel, part, say, whileSaving, close } = openDialog('mOwnLogin', {
     title: 'Your login',
-    content: html`<p>Signed in as <b>${$('who').querySelector('b')?.textContent}</b>. After a change, your other devices ask
-        for the new password within an hour, and that needs signal. Nothing is emailed.</p>
+    content: html`<p>Signed in as <b>${$('who').querySelector('b')?.textContent}</b>. Your other devices ask for the new
+        password within an hour, and need signal then. Nothing is emailed.</p>
       <label class="f">New password <input name="first" type="password" autocomplete="new-password" placeholder="at least 8 characters"></label>
       <label class="f">Again <input name="again" type="password" autocomplete="new-password" placeholder="the same, to be sure"></label>`,
     buttons: html`<button type="button" name="cancel" class="btn">Close</button>

@@ -117,7 +117,7 @@ describe('the people of a store', () => {
     expect(await save(page)).toBe('Saved.')
     await name.fill('Bo Fox')
     expect(await save(page)).toBe(
-      'Saved. Bo Fox now has the account number of Amy Ray. If they are two people, type Amy Ray there again, press Retire, and add Bo Fox.',
+      'Saved. Bo Fox now has the account number of Amy Ray. Two people? Type Amy Ray again, press Retire, and add Bo Fox.',
     )
     // One more save does that, and has nothing to say.
     await name.fill('Amy Ray')

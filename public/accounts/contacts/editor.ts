@@ -16,7 +16,7 @@ import {
   type TypedContact,
 } from './records.ts'
 import { openLogin } from './login-dialog.ts'
-import { loginCell, loginStays } from './logins.ts'
+import { loginCell } from './logins.ts'
 
 /** The contacts as typed, saved or not, in each of the two editors. */
 const typedContacts: Record<Prefix, TypedContact[]> = { m_: [], f_: [] }
@@ -111,7 +111,7 @@ function removeContact(prefix: Prefix, { id, role_label, name, email }: TypedCon
     renderContacts(prefix)
   }
   const who = name.trim() || email.trim()
-  if (who) confirmRemove(who, role_label.trim().toLowerCase() || 'contact', drop, prefix === 'f_' && loginStays(email))
+  if (who) confirmRemove(who, role_label.trim().toLowerCase() || 'contact', drop)
   else drop()
 }
 

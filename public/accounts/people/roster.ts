@@ -175,7 +175,7 @@ export const typedOverWords = (stored: Employee[], now: SavedPerson[]): string[]
   stored.flatMap(({ id, name: was, account_number, retired_at }) => {
     const name = now.find(person => person.id === id && person.account_number === account_number)?.name ?? was
     return account_number && !retired_at && !haveCommonWord(name, was)
-      ? `${name} now has the account number of ${was}. If they are two people, type ${was} there again, press Retire, and add ${name}.`
+      ? `${name} now has the account number of ${was}. Two people? Type ${was} again, press Retire, and add ${name}.`
       : []
   })
 

@@ -65,7 +65,7 @@ export async function archiveAccount(): Promise<void> {
     html`
     <p><b>${account.name}</b> stops appearing on the route — no calls, no visits, and it drops out of the calendar pool and the account list.</p>
     ${!!plannedCount && html`<p><b>${counted(plannedCount, 'planned call')}</b> will be deleted, so it does not sit on next week's calendar.</p>`}
-    ${!!attachments?.logins && html`<p><b>${counted(attachments.logins, 'login')}</b> of this store can still see its costs. Logins are deleted under Home › Users.</p>`}
+    ${!!attachments?.logins && html`<p><b>${counted(attachments.logins, 'login')}</b> of this store can still see its costs. Delete logins under Home › Users.</p>`}
     ${open.length > 0 && html`<p>Still open there, and left open: <b>${open.join(', ')}</b>.</p>`}
     <p>Everything it has already done stays exactly as it is — its calls, documents, payouts and equipment, and every report that counts them still does.
       <b>You can restore it at any time.</b></p>`,

@@ -18,9 +18,9 @@ export async function doReset(userId: string, password: string): Promise<AdminAn
   return answer.error ? answer : { ...answer, overrode: isOtherPassword(password, answer) }
 }
 
-/** What to see to before the login of somebody who may run a territory is deleted. It is a part of the question. */
+/** What to see to when the login of somebody who may run a territory is deleted. It is a part of the question. */
 export const beforeDeleting =
-  'Anything that waits on their devices isn’t here yet: have it sent first. Passwords that they handed out still work: set new ones.'
+  'First have them send what waits on their devices. Afterwards, change the passwords that they know.'
 
 /** Whether this person may run a territory, by their role. */
 export const runsTerritories = ({ role }: Person): boolean => rnRepsTerritory(role)
