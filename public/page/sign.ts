@@ -11,7 +11,7 @@ import { guardUnsavedWork } from './leave.ts'
 type InkToSave = { signature: string } | { signed_on_paper: true }
 
 /** Says that a signature comes back later, where what it was given for can't be read after the browser has dropped the page. */
-export const signatureKeptWords = 'The signature that was drawn here is kept, and comes back with the signal.'
+export const signatureKeptWords = 'The signature is kept, and comes back with the signal.'
 
 export interface SignBox {
   /**

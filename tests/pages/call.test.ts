@@ -365,7 +365,7 @@ test('a part that was typed below the sheet and not added is named, and not ther
   await box('A1', 'order').fill('1')
   await page.locator('#addPart').fill('C3')
   await page.locator('#addQty').fill('12')
-  const missing = 'C3 is typed under “Add a product” on the sheet, but not added.'
+  const missing = 'C3 is typed on the sheet, but not added.'
   await save(new RegExp(`^Saved \\d.*${missing}$`))
   await page.locator('#toSummary').click()
   await settles(() => words('#sumMsg')).toBe(missing)
@@ -775,18 +775,18 @@ test('a new call takes the place of what was typed on an open one only when some
   await page.locator('#crumbSheet .toPick').click()
   await answer('Leave without saving')
   const anew = page.locator('#pickRows [data-new]')
-  const staysAfter = async (button: Locator) => {
+  const staysAfter = async (act: string, button: Locator) => {
     await button.click()
-    await settles(() => words('#rnConfirm')).toMatch(
-      /^Start new at Main St\. Motors\? What you typed there on 10\/13 was never saved, and will be lost\./,
+    await settles(() => words('#rnConfirm')).toContain(
+      `${act} at Main St. Motors? What you typed there on 10/13 was never saved, and will be lost.`,
     )
     await page.locator('#rnConfNo').click()
   }
-  await staysAfter(anew)
+  await staysAfter('Start new', anew)
   await page.locator('#v-pick.on').waitFor()
   await openStore()
   await settles(said).toMatch(/^Restored 1 line/)
-  await staysAfter(page.locator('#sheetMsg a', { hasText: 'Start clean instead' }))
+  await staysAfter('Start clean', page.locator('#sheetMsg a', { hasText: 'Start clean instead' }))
   expect(await box('B2').inputValue()).toBe('2')
   await back()
   await anew.click()

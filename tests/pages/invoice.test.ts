@@ -145,7 +145,7 @@ test('a document that is too old for the list is found by its number, and the li
     return words(page.locator('#v-list .card'))
   }
   const none = 'Nothing among the newest 1,000 documents matches'
-  expect(await search('birch')).toBe(`${none} “birch”. Older ones are found by their whole number.`)
+  expect(await search('birch')).toBe(`${none} “birch”. Older documents: type the whole number.`)
   site.line.by(refusing('rn_invoice_summary'))
   await search('vod-000001')
   const note = () => words(page.locator('#listEmpty'))
@@ -154,7 +154,7 @@ test('a document that is too old for the list is found by its number, and the li
   await search('vod-999999')
   await settles(note).toBe('Nothing matches “vod-999999”.')
   await search('main')
-  expect(await note()).toBe('Older ones are found by their whole number.')
+  expect(await note()).toBe('Older documents: type the whole number.')
   await search('vod-000001')
   const found = page.locator('#listRows .doc')
   await settles(() => words(found)).toBe('12/16/2025 Main St. Motors Invoice VOD-000001 1 $127.50 ordered')

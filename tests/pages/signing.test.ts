@@ -286,7 +286,7 @@ test('a signature from a dead spot comes back with its documents and its money w
   await settles(() => words('#signMsg')).toBe(noAnswer)
   await drop(page)
   await settles(() => words('#listSub')).toBe(
-    'Could not open the document: No signal. The signature that was drawn here is kept, and comes back with the signal.',
+    'Could not open the document: No signal. The signature is kept, and comes back with the signal.',
   )
 
   const first = [...sent]
@@ -323,7 +323,7 @@ test.each([
     'the store has signed its document elsewhere',
     'update rn_invoices set signed_on_paper = true',
     'invoice',
-    'The paper has changed since you opened it here, so the signature is not back.',
+    'The paper has changed since: have it signed again.',
   ],
   [
     'its document was deleted',

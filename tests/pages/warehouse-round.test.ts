@@ -124,7 +124,7 @@ test('a delivery on a Saturday is signed, completed, and booked in the week that
   await page.locator('#dropDone').click()
   expect(await words(page, '#dropAsk .facts')).toMatch(
     new RegExp(
-      String.raw`^Lines 1 line, 6 units Total \$120\.00 Customer PO none — you can still add one after completing, through the office Signed by Jo — signed on the pad Pulled ${rnMidday(FRIDAY).toLocaleDateString('en-US')}, .* by Dee$`,
+      String.raw`^Lines 1 line, 6 units Total \$120\.00 Customer PO none — the office can still add one Signed by Jo — signed on the pad Pulled ${rnMidday(FRIDAY).toLocaleDateString('en-US')}, .* by Dee$`,
     ),
   )
   await page.locator('#dropAsk [name=complete]').click()
@@ -487,7 +487,7 @@ test('a signature that was drawn for other quantities doesn’t come back, a pur
   await draw(page)
   await sql('update rn_invoice_lines set qty = 5 where invoice_id = $1', doc.id)
   await drop(page)
-  await settles(() => said(page)).toBe('This order has changed since it was signed here, so the signature is not back.')
+  await settles(() => said(page)).toBe('This order has changed since: have it signed again.')
   expect(await page.locator('#mSign.on').count()).toBe(0)
 
   site.line.by(refusing('rn_delivery_queue', 'PATCH'))

@@ -32,7 +32,7 @@ const isWholeNumber = (typed: string) => /^\w+-\d{6,}$/.test(typed)
 function olderWords(typed: string): string {
   const { number, unread } = page.OLDER
   if (!isListFull()) return ''
-  if (!isWholeNumber(typed)) return 'Older ones are found by their whole number.'
+  if (!isWholeNumber(typed)) return 'Older documents: type the whole number.'
   if (number !== typed.toUpperCase()) return 'Looking among older ones…'
   return unread && `Could not read the older ones: ${unread}`
 }

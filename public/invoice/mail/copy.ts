@@ -60,8 +60,10 @@ async function emailCopy(doc: Doc): Promise<void> {
   const name = rnPdfName(`${rnDocTitle(doc)} - ${store}`)
   await rnMailDialog({
     title: `Email a copy to ${store}?`,
-    sub: `The parts manager is ticked by default; tick anyone else who should have it. Opens in your mail app with the PDF attached${
-      rnMailDesk() ? ' only if you press “Draft with the PDF attached”' : ''
+    sub: `The parts manager is ticked by default; tick anyone else who should have it. ${
+      rnMailDesk()
+        ? 'Only “Draft with the PDF attached” attaches the PDF'
+        : 'Opens in your mail app with the PDF attached'
     }; nothing is sent from here.`,
     to: people.map(({ name: who, role_label, email }) => ({
       label: who || role_label,

@@ -135,8 +135,7 @@ export async function putSignatureBack(before: UnsavedSignature): Promise<void> 
   if (now.doc.ink_id === signing.ink_id) return
   // The mark also changes when a signature is cleared, so one that had landed doesn't come back. Of the call's other documents, those that have changed
   // are left out when the signature is saved.
-  if (now.mark !== signing.paper.mark)
-    return rnSay('Not signed', 'The paper has changed since you opened it here, so the signature is not back.')
+  if (now.mark !== signing.paper.mark) return rnSay('Not signed', 'The paper has changed since: have it signed again.')
   SIGNING = { ...signing, payment_ids: new Map(signing.payment_ids), unansweredPos: new Map(signing.unansweredPos) }
   const wasSent = SIGNING.unansweredPos.size > 0
   drawWindow(SIGNING, signer)

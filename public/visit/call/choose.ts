@@ -49,7 +49,7 @@ async function askWhichOpen(
         }${lineCounts[i] !== null && ` — ${counted(lineCounts[i]!, 'line')}`}</li>`,
     )}</ul>
     ${!isOneWeek && html`<p>These cannot be merged: they have different week endings, which is usually deliberate — a call this week invoiced into next.</p>`}
-    ${canMerge && html`<p>Where a part is on several visits, merging keeps what was counted and ordered on the latest one, and deletes the rest.</p>`}
+    ${canMerge && html`<p>Merging keeps only the latest count and order of each part.</p>`}
     ${typed && html`<p>${typed}</p>`}
     <p>${
       replaceableOn(account.id, rnToday())

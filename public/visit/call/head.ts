@@ -22,7 +22,7 @@ function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null
   if (isHeld) return html`${resuming} ${pill('not sent', 'bad')}`
   // A retired store gets no new calls.
   const mayStartNew = page.VISIT.visit_date < rnToday() && !page.ACCOUNT?.isRetired
-  if (!copyAt) return html`${resuming} ${mayStartNew && 'To begin today’s call instead, press “Start new” on Visits.'}`
+  if (!copyAt) return html`${resuming} ${mayStartNew && 'Today’s call? Press “Start new” on Visits.'}`
   const on = copyAt === true ? '' : ` on ${usDayAt(copyAt)}`
   return html`${resuming} <b>No signal — this is what the tablet last saw online${on}.</b> If that call was finished since, go back and start a new visit.`
 }

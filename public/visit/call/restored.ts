@@ -23,7 +23,7 @@ export function sayCallMissing({ id }: Account): void {
 async function startClean(openWithout: () => void): Promise<void> {
   const account = page.ACCOUNT!
   const draft = draftOf(account.id)
-  if (!draft || (await mayLoseDraft(draft, 'Start new', account))) openWithout()
+  if (!draft || (await mayLoseDraft(draft, 'Start clean', account))) openWithout()
 }
 
 /** Says above the sheet that unsaved work is back on it. `openWithout` opens the call without that work. */

@@ -118,7 +118,7 @@ const whyHere = (job: Job): Markup[] =>
     rnIsInDoubt(job) &&
       `${job.label.visit_date > rnToday() ? 'That day is still to come' : "This device's clock was wrong then"}. Press Send and say ${isCount(job) ? 'which day it was' : 'when the store signed'}.`,
     rnAwaitsInk(job) &&
-      'Not signed yet: it stays here until tomorrow, or until you press Send. After that, it can only be signed with signal.',
+      'Not signed yet: it stays here until tomorrow, or until you press Send. After that, signing needs signal.',
   ]
     .filter(Boolean)
     .map(line => html`<br>${line}`)

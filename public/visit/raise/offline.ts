@@ -191,6 +191,6 @@ export async function raiseOffline(forDelivery: boolean, sent?: PaperSource): Pr
   }
   if (!forDelivery) return holdPaper(sent)
   throw refuse(
-    'No signal: Submit for delivery has to reach the warehouse, so press it again when the signal returns. The order is saved on this device. To sign for it now, use Invoice.',
+    'No signal: press Submit for delivery again when it returns. The order is saved on this device. To sign for it now, use Invoice.',
   )
 }

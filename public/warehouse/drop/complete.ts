@@ -18,7 +18,7 @@ async function confirmDrop(): Promise<boolean> {
   const rows: [string, Markup | string][] = [
     ['Lines', `${counted(page.DROPLINES.length, 'line')}, ${counted(Number(units.toFixed(3)), 'unit')}`],
     ...(order_total === null ? [] : [['Total', usd(order_total)] as [string, string]]),
-    ['Customer PO', customer_po || missingMark('none — you can still add one after completing, through the office')],
+    ['Customer PO', customer_po || missingMark('none — the office can still add one')],
     ['Signed by', signedBy(delivery)],
     [
       'Pulled',

@@ -62,7 +62,7 @@ export async function putSignatureBack(before: UnsavedSignature): Promise<void> 
   if (signed) return
   // The mark also changes when a signature is cleared, so one that had landed doesn't come back.
   if (mark !== before.signing.mark || !isToSign(page.DROP!))
-    return say(id, 'This order has changed since it was signed here, so the signature is not back.')
+    return say(id, 'This order has changed since: have it signed again.')
   ;({ signing, mayBeSigned } = before)
   showDialog(before.signer)
   await signArea.putBack(before.drawing, mayBeSigned)
