@@ -47,7 +47,7 @@ function sayPlaced(
     `${how} — ${counted(lines.length, 'line')}, ${unitsOf(lines)} units${
       specialsBought.length > 0 ? `, ${counted(specialsBought.length, 'special order')} riding on it` : ''
     }. Receive it at the warehouse when it arrives.${
-      isToCopy ? ' Not sent to your supplier yet? Copy it now: the next suggestion replaces it here.' : remark
+      isToCopy ? ' Not sent to your supplier yet? Copy it now.' : remark
     }`,
     'ok',
   )

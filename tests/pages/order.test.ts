@@ -286,7 +286,7 @@ test('an order is placed with its special order, and waits to arrive', async () 
   await page.locator('#rnConfYes').click()
   await says(
     'Placed — 1 line, 24 units, 1 special order riding on it. Receive it at the warehouse when it arrives. ' +
-      'Not sent to your supplier yet? Copy it now: the next suggestion replaces it here.',
+      'Not sent to your supplier yet? Copy it now.',
   )
   // The order is placed, so nobody is told to place it again.
   await page.locator('#orderCopy').click()

@@ -108,8 +108,7 @@ test('an order is received once, and what a store waits for is carried on to it'
   expect(await page.locator('#addStrip').isVisible()).toBe(false)
   await page.locator('#countPost').click()
   expect(await words(page, '#rnConfirmText')).toBe(
-    '1 of 1 line arrived, 24 units onto Main warehouse. The order is then received and cannot be received ' +
-      "again; approved special orders whose part arrived go onto their reps' load tickets or out with a delivery.",
+    '1 of 1 line arrived, 24 units onto Main warehouse. The order is then received and cannot be received again.',
   )
   await page.locator('#rnConfYes').click()
   await shows(page, 'hand')

@@ -42,11 +42,7 @@ async function createWarehouse(): Promise<void> {
       .single(),
   )
   if (error) return tell('whMsg', `Could not create it: ${error.message}`)
-  tell(
-    'whMsg',
-    `Created ${data.name}. It now pulls each new load before a rep can receive it, unless Settings let reps pull their own.`,
-    'ok',
-  )
+  tell('whMsg', `Created ${data.name}. It now pulls all loads, unless Settings let reps pull their own.`, 'ok')
   page.PLACES = { locs: [...(page.PLACES?.locs ?? []), data], hand: page.PLACES?.hand ?? [] }
   await changed('warehouse')
 }

@@ -136,7 +136,7 @@ async function postOrderReceive(): Promise<void> {
     [
       'Post this receipt?',
       short.length ? `${what}\n${lacks}` : what,
-      "The order is then received and cannot be received again; approved special orders whose part arrived go onto their reps' load tickets or out with a delivery.",
+      'The order is then received and cannot be received again.',
     ].join('\n\n'),
     { ok: 'Post' },
   )

@@ -60,7 +60,7 @@ async function signXfer(): Promise<void> {
 async function declineXfer(): Promise<void> {
   const { id } = XFER!.doc
   if (
-    !(await rnConfirm('Decline this transfer? Nothing has moved. It leaves both reps’ lists: tell the other rep.', {
+    !(await rnConfirm('Decline this transfer?\n\nNothing has moved. Tell the other rep yourself.', {
       ok: 'Decline',
       danger: true,
     }))
