@@ -737,13 +737,11 @@ describe('turning in', () => {
     await page.locator('#turnIn').click()
     await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
     await bar().toMatch(/^Turned in [\d/]+ — this period is closed, and the next one began 10\/03\/2026\. Reopen it$/)
-    expect(await words('#coverState')).toMatch(/^Turned in /)
+    expect(await words('#coverState')).toMatch(/^Turned in [\d/]+ · Paid already\? Put new expenses on the next one\.$/)
     expect((await onFile()).sheet).toMatchObject({ exp_gas: '15.00', submitted_by: rep.id })
     await box('exp_gas').fill('16')
     await page.locator('#save').click()
-    await says('saveMsg').toBe(
-      'Saved. This sheet is turned in: if it was paid already, new expenses belong on the next one.',
-    )
+    await says('saveMsg').toBe('Saved.')
     expect((await onFile()).sheet).toMatchObject({ exp_gas: '16.00', submitted_by: rep.id })
 
     await page.locator('#reopen').click()

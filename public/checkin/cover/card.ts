@@ -93,7 +93,8 @@ function drawAccounts(): void {
 /** Says whether the sheet is turned in: by itself, together with a later week, or not yet. */
 function stateHtml(): Markup | false {
   const { SHEET, UNREAD } = page
-  if (SHEET?.submitted_at) return html`Turned in ${usDate(rnToday(SHEET.submitted_at))}`
+  if (SHEET?.submitted_at)
+    return html`Turned in ${usDate(rnToday(SHEET.submitted_at))} <span class="noprint">· Paid already? Put new expenses on the next one.</span>`
   const later = turnedInWith(page)
   if (later) return html`Turned in with the week ending ${usDate(later)}`
   // If the week before is still to be turned in, the top of the sheet says so: expenses typed here by mistake would be claimed with the running week.
@@ -151,7 +152,7 @@ function drawCover(): void {
     html`${
       ringsDiffer
         ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts now come to ${money(cashToClaim)}, but Rings was saved as ${money(savedRings)}.</span>`
-        : html`Rings is s${seededWords} <b>Blank claims nothing</b>, and once that is turned in, no later sheet makes up for it.`
+        : html`Rings is s${seededWords} <b>Blank claims nothing</b>, and no later sheet makes up for it.`
     }${lateCash !== 0 && ` ${money(lateCash)} of that was counted after its own week had been turned in.`}`,
   )
   draw($('carried'), html`${carriedHtml()}`)

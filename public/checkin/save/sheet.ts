@@ -93,10 +93,7 @@ export async function saveSheet(): Promise<boolean> {
   }
   noteSavedReceipts(keptLines, blankLines)
   const dropped = blankLines.length && ` ${counted(blankLines.length, 'empty receipt line')} dropped.`
-  // No later sheet claims what is saved on one that is turned in.
-  const late =
-    page.SHEET?.submitted_at && ' This sheet is turned in: if it was paid already, new expenses belong on the next one.'
-  tell('saveMsg', `Saved.${dropped || ''}${late || ''}`, 'ok')
+  tell('saveMsg', `Saved.${dropped || ''}`, 'ok')
   await load(page.WEEK)
   return true
 }
