@@ -258,7 +258,8 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await settles(() => button.innerText()).toBe('Copied')
   expect(await told()).toContain(changed)
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
-  const had = 'If the bank already has such a list, paste only what it doesn’t have yet.'
+  const had =
+    'If the bank already has such a list, paste only what it doesn’t have yet, and ask it to take back what is no longer due.'
   await settles(told).toContain(`${copied} ${had} Before you copied it here: ${changed}`)
   await button.click()
   await settles(() => button.innerText()).toBe('Copied')

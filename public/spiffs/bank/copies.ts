@@ -110,8 +110,9 @@ export function copiedNote(): Markup | false {
   const earlier = (notesBefore.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)
   return (
     page.COPIES.length > 0 &&
-    html`${copiesHtml(page.COPIES)}<p class="gold">If the bank already has such a list, paste only what it doesn’t have yet.</p>${
-      earlier.length > 0 && html`<p class="gold">Before you copied it here:</p>${earlier.map(copiesHtml)}`
-    }`
+    html`${copiesHtml(page.COPIES)}<p class="gold">If the bank already has such a list, paste only what it doesn’t have yet, and ask
+      it to take back what is no longer due.</p>${
+        earlier.length > 0 && html`<p class="gold">Before you copied it here:</p>${earlier.map(copiesHtml)}`
+      }`
   )
 }
