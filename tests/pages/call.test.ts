@@ -360,7 +360,7 @@ test('nor does one that is thrown away from the list', async () => {
   expect(await stored()).toEqual([])
 })
 
-test('a part that was typed below the sheet and not added is named, and not there any more at the next store', async () => {
+test('a part that was typed below the sheet and not added is named, and stays there until the next store', async () => {
   await openStore()
   await box('A1', 'order').fill('1')
   await page.locator('#addPart').fill('C3')
@@ -370,8 +370,12 @@ test('a part that was typed below the sheet and not added is named, and not ther
   await page.locator('#toSummary').click()
   await settles(() => words('#sumMsg')).toBe(missing)
   await page.locator('#crumbSum .toPick').click()
+  const typed = async () => [await page.locator('#addPart').inputValue(), await page.locator('#addQty').inputValue()]
+  await openStore()
+  expect(await typed()).toEqual(['C3', '12'])
+  await back()
   await openStore(birch)
-  expect([await page.locator('#addPart').inputValue(), await page.locator('#addQty').inputValue()]).toEqual(['', ''])
+  expect(await typed()).toEqual(['', ''])
 })
 
 test('whoever is at another store by then keeps what they do there', async () => {

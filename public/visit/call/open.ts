@@ -154,11 +154,11 @@ function fillSheet(
   account: Account,
   chosen: Chosen,
   sheet: Sheet,
-  { startsNew, visit }: OpenOptions,
+  { startsNew }: OpenOptions,
   isKnown: boolean,
 ): Restored | null {
-  // A part that was typed below the sheet and not added was meant for the call before. After a save, the same call opens again, and the part stays.
-  if (!visit) for (const box of ['addPart', 'addQty']) boxOf(box).value = ''
+  // A part may be typed below the sheet and not added yet. It stays when the same store is opened again, unless the rep starts a new call there.
+  if (startsNew || page.VISIT?.account_id !== account.id) for (const box of ['addPart', 'addQty']) boxOf(box).value = ''
   keepCall(account, chosen, sheet, isKnown)
   keepPaper(sheet.paper)
   keepRequests(sheet.requests)
