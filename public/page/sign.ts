@@ -153,7 +153,7 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
         return null
       }
       if (pad.isInked()) {
-        tell(message, 'There is a signature on the pad. Save it, or wipe it first.')
+        tell(message, 'There is a signature on the pad. Save it, or clear the pad first.')
         return null
       }
       if (signerBox.value.trim()) return { signed_on_paper: true }
