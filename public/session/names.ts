@@ -5,10 +5,19 @@ export const norm = (name: string | null | undefined): string => (name ?? '').re
 export const ownName = ({ name, email }: { name?: string | null; email?: string | null }): string =>
   name || email?.split('@')[0] || ''
 
-const lettersAndDigits = (text: string) =>
+/** A text in lower case, without accents and apostrophes. */
+const plain = (text: string | null | undefined) =>
   norm(text)
     .normalize('NFD')
-    .replace(/[^\p{L}\p{N}]/gu, '')
-/** Whether a text contains what somebody has typed into a search box. Only letters and digits count: “st marys” finds St. Mary’s, and “pena” Peña. */
-export const contains = (text: string | null | undefined, typed: string): boolean =>
-  lettersAndDigits(text ?? '').includes(lettersAndDigits(typed))
+    .replace(/[\p{M}'‘’]/gu, '')
+
+/**
+ * Whether a text contains what somebody has typed into a search box. From the start of a word on, only letters and digits count: “st marys” finds
+ * St. Mary’s, and “mc donald” McDonald, but “gm” doesn't find King Motors.
+ */
+export function contains(text: string | null | undefined, typed: string): boolean {
+  const [where, sought] = [plain(text), plain(typed)]
+  const words = where.split(/[^\p{L}\p{N}]+/u)
+  const letters = sought.replace(/[^\p{L}\p{N}]/gu, '')
+  return where.includes(sought) || words.some((_, start) => words.slice(start).join('').startsWith(letters))
+}

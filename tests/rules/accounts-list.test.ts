@@ -108,14 +108,17 @@ test("stores are ordered with the territory's own last and before them what has 
 })
 
 test('stores are found by any part of the name or of the number', () => {
-  const mary = 'St. Mary’s Peña & Mc Donald 838'
-  const stores = [store('Acme', { account_no: '0083800' }), store('Birch', { account_no: '83800' }), store(mary)]
-  expect([' 83800 ', "ST MARY'S", 'pena&mcdonald', '', 'x'].map(typed => names(matching(stores, typed)))).toEqual([
+  const [mary, king] = ['St. Mary’s Peña & Mc Donald 838', 'King Motors Acura/Mazda']
+  const numbered = [store('Acme', { account_no: '0083800' }), store('Birch', { account_no: '83800' })]
+  const found = (typed: string) => names(matching([...numbered, store(mary), store(king)], typed))
+  expect([' 83800 ', "ST MARY'S", 'pena&mcdonald', 'g m', 'gm', 'ram', ''].map(found)).toEqual([
     'Acme, Birch',
     mary,
     mary,
-    `Acme, Birch, ${mary}`,
+    king,
     '',
+    '',
+    `Acme, Birch, ${mary}, ${king}`,
   ])
 })
 
