@@ -391,11 +391,19 @@ describe('a territory’s day', () => {
     const due = await call(cedar, '2026-09-25', 2)
     await page.reload()
     await soon(() => stops(page)).toContain('Cedar Kia order of 09/23 not delivered yet Start Cedar Kia')
+    // A Home that was drawn before the rep typed something on the new call. After Back, an iPad shows such a Home, too.
+    const before = await page.context().newPage()
+    await before.goto(page.url())
+    await soon(() => stops(before)).toContain('Cedar Kia order of 09/23 not delivered yet Start Cedar Kia')
     await at(page).getByText('Start Cedar Kia').click()
     await soon(() => page.locator('#sheetTitle').textContent()).toBe('Cedar Kia')
     // Above an open call it says since when that is open.
     expect(await page.locator('#sheetSub').isVisible()).toBe(false)
+    await page.locator('#visitNotes').fill('Gate code 7')
     await page.goBack()
+    await at(before).getByText('Start Cedar Kia').click()
+    await soon(() => before.locator('#askBody').innerText()).toContain('You will find it on the new visit.')
+    await before.close()
     await backend.sql('delete from rn_planned_calls where id = $1', [due.id])
 
     // Beside what was sent for delivery, the call has ordered something that the rep still has to bill.

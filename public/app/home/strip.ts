@@ -27,13 +27,11 @@ function stripHtml({ id }: Territory, { stops, carried, note }: Today): Markup {
   // One call, with the button that leads to it.
   const line = (stop: Stop) => {
     const { account, state, tone, act, main, isBeside } = stop
-    // With `new` in the address, the Visits page would throw away what was typed at this store and never saved. Otherwise it brings that back.
-    const startsNew = isBeside && !device.read(callDraftKey(account.id))
-    const visit = `visit.html?a=${account.id}&t=${id}&from=${returnAddress}${startsNew ? '&new=1' : ''}`
+    const visit = `visit.html?a=${account.id}&t=${id}&from=${returnAddress}`
     const words = html`${act}<span class="only-heard"> ${account.name}</span>`
     return html`<li${stop === nextStop && html` class="next"`}>
       <span class="stop"><b>${account.name}</b> <span class="${tone}">${state}</span></span>
-      <a class="btn${(main || stop === nextStop) && ' go'}" href="${visit}">${words}</a>
+      <a class="btn${(main || stop === nextStop) && ' go'}" href="${visit}${isBeside && '&new=1'}"${isBeside && html` data-beside="${account.id}"`}>${words}</a>
     </li>`
   }
   return html`
@@ -48,6 +46,17 @@ function stripHtml({ id }: Territory, { stops, carried, note }: Today): Markup {
     ${carried.length > 0 && html`<h3>Still open from another day</h3><ul>${carried.map(line)}</ul>`}`
 }
 
+/**
+ * Runs when a button of the strip is pressed. With `new` in its address, the Visits page would throw away what was typed at the store and never saved.
+ * Otherwise it brings that back. After the browser's Back, the strip may be older than what was typed, so only the press can tell.
+ */
+function keepTyped({ target }: Event): void {
+  const link = (target as Element).closest<HTMLAnchorElement>('[data-beside]')
+  if (!link) return
+  const isTyped = !!device.read(callDraftKey(link.dataset.beside!))
+  link.href = link.href.replace('&new=1', '') + (isTyped ? '' : '&new=1')
+}
+
 /** Reads the calls of today; null for a territory without stores. */
 const readDay = async (territory: Territory, accounts: Store[]) =>
   accounts.length ? readToday(territory, accounts) : null
@@ -60,6 +69,7 @@ const readingHtml = () => html`
 export function todayAbove(grid: string): (territory: Territory, accounts: Store[]) => Promise<void> {
   // The element of the strip “Today”.
   const host = element(html`<section class="card today" hidden></section>`)
+  host.addEventListener('click', keepTyped)
   /** The id of the territory that the strip shows. */
   let shown = ''
   new ResizeObserver(() => {
