@@ -272,8 +272,8 @@ test('a payment whose answer was lost is not taken twice, and the next one is an
   )
   expect(recorded).toEqual([
     { account_id: alder.id, method: 'cash', amount: 25 },
-    { account_id: alder.id, method: 'check', amount: 25 },
-    { account_id: birch.id, method: 'check', amount: 40 },
+    { account_id: alder.id, method: 'cash', amount: 25 },
+    { account_id: birch.id, method: 'cash', amount: 40 },
   ])
 })
 

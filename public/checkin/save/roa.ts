@@ -37,12 +37,11 @@ const wordsOf = (payment: Pick<Payment, 'account_id' | 'method' | 'amount' | 're
   JSON.stringify([payment.account_id, payment.method, Number(payment.amount), payment.reference ?? ''])
 
 /**
- * Empties the boxes for a payment. `added`: the payment that was just added. A box that differs from it is left as it is, because the next payment is
- * being typed. Without `added`, all boxes are emptied.
+ * Empties the boxes for a payment, but not its method. `added`: the payment that was just added. A box that differs from it is left as it is, because
+ * the next payment is being typed. Without `added`, all the others are emptied.
  */
 export function emptyPayment(added = typedPayment()): void {
   const typed = typedPayment()
-  if (wordsOf(typed) === wordsOf(added)) boxOf('roaMethod').value = 'check'
   if (typed.account_id === added.account_id) boxOf('roaAcct').value = ''
   if (typed.amount === added.amount) boxOf('roaAmount').value = ''
   if (typed.reference === added.reference) boxOf('roaRef').value = ''
