@@ -195,6 +195,7 @@ test('a second call shows the one in progress and those before it, without signa
   await page.locator(`${rowOf(alder)} [data-new]`).click()
   await page.locator('#v-sheet.on').waitFor()
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/29$/)
+  expect(await words('#sheetSub')).toBe('The visit of 10/12 is still open: its order may not be here yet.')
 })
 
 test('an older call that is open again is resumed from In progress, and the row starts a new one', async () => {

@@ -4,6 +4,7 @@ import { rnToday, usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { clashesForMe, clashWords } from '../clashes.ts'
 import { mdOf } from '../figures.ts'
+import { statusHere } from '../held/jobs.ts'
 import { paperStatus } from '../paper/status.ts'
 import { checkVisitYears } from '../sheet/dates.ts'
 import { isThrowCall, page } from '../state.ts'
@@ -12,12 +13,24 @@ import { fillBoxes } from './boxes.ts'
 
 const pill = (words: string, cls = 'gold') => html`<span class="pill ${cls}">${words}</span>`
 
-/** The line that says in what state a call is that isn't finished; null for a new call. */
+/** The line above a new call if an earlier one has ordered something and is still open: its goods may be missing on the shelf. Else null. */
+function openOrderLine(): Markup | null {
+  const earlier = page.PAST.find(
+    (call, place) =>
+      call.visit_date < rnToday() &&
+      statusHere(call) === 'open' &&
+      [...page.HISTORY.values()].some(calls => (calls[place]?.ordered ?? 0) > 0),
+  )
+  if (!earlier || isThrowCall()) return null
+  return html`The visit of ${mdOf(earlier.visit_date)} is still open: its order may not be here yet.`
+}
+
+/** The line that says in what state a call is that isn't finished; null for most new calls. */
 function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null {
   const paper = paperStatus()
   if (paper)
     return html`${pill('with the warehouse')} ${paper.text}<b>${paper.strong}</b>${!paper.strong.endsWith('.') && '.'}`
-  if (!page.VISIT?.id) return null
+  if (!page.VISIT?.id) return openOrderLine()
   const resuming = html`Resuming the visit started ${mdOf(page.VISIT.visit_date)}. ${pill('open')}`
   if (isHeld) return html`${resuming} ${pill('not sent', 'bad')}`
   // A retired store gets no new calls.
