@@ -199,6 +199,7 @@ describe('the list', () => {
       select $1, $2, 'Store ' || lpad(n::text, 4, '0') from generate_series(1, 2000) n`,
       [territory.distributor_id, territory.id],
     )
+    await aStore(site.backend, territory, { name: 'Store 199' })
     const page = await open(admin, '', tablet)
     await settles(() => text(page, '#needs')).toBe('No call is overdue.')
     expect(await page.locator(rows).count()).toBeLessThan(100)
@@ -224,13 +225,15 @@ describe('the list', () => {
     await page.locator('#filter').fill('nowhere')
     expect(await text(page, '#listNone')).toBe('Nothing matches "nowhere".')
 
-    // Return also puts the keyboard of an iPad away. It opens a store only if no other one matches.
+    // Return also puts the keyboard of an iPad away. It opens a store only if no other one matches, or if its whole name was typed.
     const opens = async (typed: string) => {
       await page.locator('#filter').fill(typed)
       await page.locator('#filter').press('Enter')
       return page.evaluate(() => new URLSearchParams(location.search).has('a'))
     }
     expect([await opens('e 199'), await opens('e 1999')]).toEqual([false, true])
+    await page.getByText('‹ Back').click()
+    expect(await opens('store 199')).toBe(true)
   })
 
   test('takes in an account of no territory, once however many claim it', async () => {

@@ -1,7 +1,7 @@
 // The list of a territory's stores: its filter, its order, and the line above it.
 import { storesWithDraft } from '../../data/index.ts'
 import { boxOf, client, longList, typedIn } from '../../page/index.ts'
-import { rnReturnHere, rnToday } from '../../session/index.ts'
+import { norm, rnReturnHere, rnToday } from '../../session/index.ts'
 import { $, assign, counted, draw, html, withAnd } from '../../theme/index.ts'
 import { askRequests, loadAll } from '../load.ts'
 import { openAccount } from '../record/open.ts'
@@ -181,9 +181,12 @@ export function wireList(): void {
   whenChanged(['read', 'visits'], () => void readCalls())
   $('filter').addEventListener('input', search)
   $('filter').addEventListener('keydown', event => {
-    if (event.key !== 'Enter' || !typedIn('filter')) return
-    // Return also puts the keyboard of an iPad away, so it opens a store only if no other one matches.
-    const [store, other] = matching(shownStores(), typedIn('filter'))
+    const typed = typedIn('filter')
+    if (event.key !== 'Enter' || !typed) return
+    // Return also puts the keyboard of an iPad away, so it opens a store only if no other one matches, or if its whole name or number was typed.
+    const found = matching(shownStores(), typed)
+    const exact = found.filter(({ name, accountNo }) => [name, accountNo].some(words => norm(words) === norm(typed)))
+    const [store, other] = exact.length ? exact : found
     if (store && !other) void openAccount(store.id)
   })
   $('v-list').addEventListener('click', event => {
