@@ -1,5 +1,5 @@
 /** A part of the home page, listed in `index.ts`. It redraws itself when the data that it shows has changed. */
-export interface Card {
+export interface HomeCard {
   /** The view that contains the card: `load` is called each time this view opens. */
   view?: string
   load?: () => unknown

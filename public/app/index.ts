@@ -1,6 +1,6 @@
 // The home page: the first page after signing in, with all that a distributor's admins and managers decide for their people.
 import { startPage } from '../page/index.ts'
-import type { Card } from './card.ts'
+import type { HomeCard } from './card.ts'
 import { distributorGrid } from './distributor/grid.ts'
 import { rollup } from './distributor/rollup.ts'
 import { billedTwice } from './distributor/twice.ts'
@@ -13,7 +13,7 @@ import { storeTexts } from './marketing/texts.ts'
 import { calendarNotices } from './notices/notices.ts'
 import { appearance } from './own/appearance.ts'
 import { ownPassword } from './own/password.ts'
-import { forgottenPassword, isRecovering } from './own/reset.ts'
+import { barForReset, forgottenPassword } from './own/reset.ts'
 import { capabilities } from './people/capabilities.ts'
 import { coverage } from './people/coverage.ts'
 import { loginDialog } from './people/dialog.ts'
@@ -37,7 +37,7 @@ import { tidyAccounts } from './territories/tidy.ts'
 import { wireViews } from './views.ts'
 
 /** All cards of the home page. If data that several of them show has changed, they are redrawn in this order. */
-const cards: Card[] = [
+const cards: HomeCard[] = [
   forgottenPassword,
   ownPassword,
   appearance,
@@ -74,5 +74,5 @@ const cards: Card[] = [
 wireViews(cards)
 for (const card of cards) card.wire?.()
 /** `startPage` opens the page, and `start` opens it again. While somebody who came by a reset link chooses a new password, the page stays shut. */
-const start = startPage({ page, open, isBarred: isRecovering })
+const start = startPage({ page, open, isBarred: barForReset })
 whenChanged(['recovered'], start)

@@ -2,14 +2,14 @@
 import { waitBriefly } from '../page/index.ts'
 import { rnNav, rnParam, rnViewUrl } from '../session/index.ts'
 import { device, rnBarDone, rnBarStart, rnLoading } from '../theme/index.ts'
-import type { Card } from './card.ts'
+import type { HomeCard } from './card.ts'
 import { DISTRIBUTOR_TILES } from './distributor/domains.ts'
 import { loadTerritories } from './load.ts'
 import { mayReadStores } from './people/reach.ts'
 import { changed, page, whenChanged, type Territory } from './state.ts'
 
 /** All cards of the page, in every view. */
-let cards: Card[] = []
+let cards: HomeCard[] = []
 
 /** Lets all cards of a view read their data. */
 const loadCards = (key: string) => Promise.all(cards.filter(({ view }) => view === key).map(({ load }) => load?.()))
@@ -104,7 +104,7 @@ const isPlainPress = ({ defaultPrevented, button, ctrlKey, metaKey, shiftKey, al
   !defaultPrevented && button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey
 
 /** Makes the browser's Back button and all links to views work, wherever on the page the links are drawn. */
-export function wireViews(all: Card[]): void {
+export function wireViews(all: HomeCard[]): void {
   cards = all
   whenChanged(['place'], () =>
     rnNav('app.html', page.ME?.role, page.WANT_T ?? page.VIEWING?.id ?? page.ME?.territory_id, page.ME?.territory_id),

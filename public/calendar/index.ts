@@ -5,7 +5,7 @@ import { wireDrag } from './drag/cards.ts'
 import { wirePresses } from './drag/press.ts'
 import { wireFrequency } from './frequency/dialog.ts'
 import { wireHiding } from './frequency/hide.ts'
-import { wireDays } from './grid/days.ts'
+import { keepRoomForDays } from './grid/days.ts'
 import { wireGrid } from './grid/grid.ts'
 import { wirePool } from './grid/pool.ts'
 import { wireMessage } from './message.ts'
@@ -21,7 +21,7 @@ import { wireSelection } from './view/select.ts'
 const wires = [
   wireMessage,
   wireControls,
-  wireDays,
+  keepRoomForDays,
   wireGrid,
   wirePool,
   wirePresses,

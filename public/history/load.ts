@@ -10,7 +10,7 @@ import { forgetFigures } from './figures.ts'
 import { chooseStores } from './groups/groups.ts'
 import { readCopy, storeCopy } from './device-copies.ts'
 import { mergeLive, type LiveStore } from './live.ts'
-import { applyCorrections, cleanPart, correctionKey, type Buyer, type Seller } from './rows.ts'
+import { applyCorrections, cleanPart, correctionKey, type Buyer, type DealerSales } from './rows.ts'
 import { takePurchases, takeSales } from './sheets.ts'
 import { chosen, page, type Correction } from './state.ts'
 
@@ -129,7 +129,8 @@ async function readsEverywhere(role: Profile['role'] | undefined): Promise<boole
 }
 
 /** Reads what dealers sold, the names that parts are reported under, and the corrected prices. */
-const readSales = (user: string) => Promise.all([readPart<Seller[]>('rv', user), readReportAs(), readCorrections()])
+const readSales = (user: string) =>
+  Promise.all([readPart<DealerSales[]>('rv', user), readReportAs(), readCorrections()])
 
 /** Takes over what dealers sold, with the corrected prices and the names that parts are reported under. Answers whether the sales could be read. */
 function takeSalesAnswer([{ data, error }, names, corrections]: Awaited<ReturnType<typeof readSales>>): boolean {

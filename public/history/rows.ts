@@ -31,7 +31,7 @@ export type Buyer = [
 type Product = [number, TextOrNull, TextOrNull, Amount[] | null, Amount, Amount, Amount, Amount]
 
 /** What a dealer sold, as a list: its territory's code and id, its name and account, its products, and the present name of its store. */
-export type Seller = [TextOrNull, TextOrNull, string, TextOrNull, Product[], called?: TextOrNull]
+export type DealerSales = [TextOrNull, TextOrNull, string, TextOrNull, Product[], called?: TextOrNull]
 
 export const figure = (value: unknown): number => Number(value) || 0
 export const figureOrNone = (value: unknown): number | null =>
@@ -101,7 +101,7 @@ export function purchaseRows(
 
 /** What dealers sold, as a row for each product and year. `dealers`: their present names and territories. */
 export const salesRows = (
-  sellers: Seller[],
+  sellers: DealerSales[],
   reportAs: Map<string, string>,
   dealers: ReadonlyMap<string, Pick<Dealer, 'terr' | 'name'>> = new Map(),
 ): SalesRow[] =>

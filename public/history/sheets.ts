@@ -1,7 +1,7 @@
 // Takes over the history from the old runsheets: first what dealers bought, and after the first drawing what they sold, which is much more to read.
 import { grouped } from '../theme/index.ts'
 import { mergeLive } from './live.ts'
-import { dealerKey, purchaseRows, salesRows, type Buyer, type Seller } from './rows.ts'
+import { dealerKey, purchaseRows, salesRows, type Buyer, type DealerSales } from './rows.ts'
 import { page, type Dealer } from './state.ts'
 
 /** The code that a territory has on the old runsheets, by the territory's id: most dealers with that code belong to the territory now. */
@@ -54,7 +54,7 @@ export function takePurchases(buyers: Buyer[]): void {
  * Takes over what dealers sold. Some dealers are only known from their sales, and a store's documents may belong to one of them. So the documents are
  * added to the history again.
  */
-export function takeSales(sellers: Seller[], reportAs: Map<string, string>): void {
+export function takeSales(sellers: DealerSales[], reportAs: Map<string, string>): void {
   mergeLive([])
   for (const [code, territory_id, name, account_id, , called] of sellers) {
     const key = dealerKey(code, name)

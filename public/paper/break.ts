@@ -1,7 +1,7 @@
 // Breaks long documents into sheets, at the same places on every printer and in a PDF. Only Apple devices print less on a sheet, and break earlier.
 // Each sheet gets a table of its own, because an iPad neither begins a page within a table nor repeats its head.
 import { assign, element, html, isApple } from '../theme/index.ts'
-import { breakLike, joinWording, lastOf, piecesOf, startNewSheet, wordingOf } from './wording.ts'
+import { breakLike, lastOf, piecesOf, startNewSheet, undoSheetBreaks, wordingOf } from './wording.ts'
 
 /** The room on a sheet within its margins, in pixels; a little less, because browsers round. */
 const [width, height] = [7.6 * 96, 9.85 * 96]
@@ -25,7 +25,7 @@ function startNewTable(row: Element): HTMLTableElement {
 
 /** Joins a document that was broken into sheets: its lines are in one table again, and the wording of an agreement is in one piece. */
 function joinTables(sheet: Element): void {
-  joinWording(sheet)
+  undoSheetBreaks(sheet)
   const [first, ...more] = tablesOf(sheet)
   for (const table of more) {
     first!.tBodies[0]!.append(...table.tBodies[0]!.rows)

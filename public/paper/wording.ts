@@ -55,7 +55,7 @@ export function breakLike(shown: Element, broken: Element): void {
 }
 
 /** Puts the wording of an agreement back into one piece, after it was broken into sheets for printing. */
-export function joinWording(sheet: Element): void {
+export function undoSheetBreaks(sheet: Element): void {
   const wording = wordingOf(sheet)
   if (!wording) return
   for (const name of wording.querySelectorAll('.onPaper')) name.remove()

@@ -3,7 +3,7 @@ import { boxOf } from '../page/index.ts'
 import { device, parsed } from '../theme/index.ts'
 import { dealersOf, type DealerChoices } from './dealers/match.ts'
 import { gather } from './paid.ts'
-import { planOf, type Kind } from './plan/plan.ts'
+import { planOf, type StaffKind } from './plan/plan.ts'
 import { changed, page } from './state.ts'
 
 /** Where the device keeps which store each dealership is, as the rep has chosen for this territory. */
@@ -42,7 +42,7 @@ export function makePlan(): void {
     roster: page.ROSTER,
     choices: page.MAP,
     kept: page.KEEP,
-    kind: boxOf('kind').value as Kind,
+    kind: boxOf('kind').value as StaffKind,
   })
   void changed('plan')
 }

@@ -6,7 +6,7 @@ import type { Profile } from '../session/index.ts'
 import type { PullLine } from './load/lines.ts'
 import type { Rider } from './load/riders.ts'
 import type { PriceBasis } from './load/value.ts'
-import type { Gone } from './round/gone.ts'
+import type { GoneDelivery } from './round/gone.ts'
 
 /** A delivery as the driver's round lists it: without its signature, which is larger than everything else together. */
 export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature' | 'mark' | 'pulled_lines'>
@@ -44,7 +44,7 @@ export const page = {
   /** The deliveries, also those that are completed. */
   ROUND: [] as Delivery[],
   /** Deliveries that were voided since the last working day, or that the rep has taken over. */
-  GONE: [] as Gone[],
+  GONE: [] as GoneDelivery[],
   /** Why the last reading of `ROUND` failed, if it did. `ROUND` is then an earlier one. */
   ROUND_UNREAD: '',
   /** Whether some deliveries have amounts that this login may see. */

@@ -115,7 +115,7 @@ export function aCount(store: Store, rep: Login, day: string, figures: number[],
   }
 }
 
-export interface Paper {
+export interface HeldPaper {
   label: DocumentsLabel
   payload: DocumentsJob & { docs: HeldDocument[] }
 }
@@ -128,7 +128,7 @@ export function somePaper(
   { payload: { head, rows }, label: { account, visit_date, visit_id } }: Count,
   rep: Login,
   oem?: string[],
-): Paper {
+): HeldPaper {
   const { account_id, distributor_id, territory_id } = head
   const rowsOn = (kind: string) =>
     oem ? rows.filter(row => row.ordered && oem.includes(row.part_no) === (kind === 'oem')) : rows

@@ -15,7 +15,7 @@ import {
   somePaper,
   submit,
   type Count,
-  type Paper,
+  type HeldPaper,
   type Round,
   type Store,
 } from './held.ts'
@@ -646,7 +646,7 @@ describe('the device database', () => {
 })
 
 describe('held work', () => {
-  const hold = (page: Page, jobs: (Count | Paper)[]) =>
+  const hold = (page: Page, jobs: (Count | HeldPaper)[]) =>
     inPage(
       page,
       async ({ data: { rnOutbox } }, held) => {
@@ -667,7 +667,7 @@ describe('held work', () => {
       (await data.rnOutbox.all()).map(({ label, status, attempts }) => [label.account, status, attempts]),
     )
 
-  function aWholeCall(store = round.stores[0]!): [Count, Paper] {
+  function aWholeCall(store = round.stores[0]!): [Count, HeldPaper] {
     const count = aCount(store, round.rep, day, [2, 3])
     const paper = somePaper(count, round.rep)
     for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, round.rep) })

@@ -13,7 +13,7 @@ import {
   somePaper,
   submit,
   type Count,
-  type Paper,
+  type HeldPaper,
   type Round,
   type Store,
 } from './held.ts'
@@ -57,7 +57,7 @@ async function handOver(store: Store, figure: number, isSubmitted = true): Promi
     Object.assign(doc, sign(doc, 'Pat'), isSubmitted && { submit: submit(doc, round.rep) })
   await page.evaluate(
     async held => {
-      const [one, other] = JSON.parse(held) as [Count, Paper]
+      const [one, other] = JSON.parse(held) as [Count, HeldPaper]
       await window.rnOutbox!.add('visit-save', one.label, one.payload)
       await window.rnOutbox!.add('invoice', other.label, other.payload)
     },
@@ -672,7 +672,7 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   // With its first answer, the page learns how wrong its clock is.
   await quiet(page)
   const cedar = await anotherStore(site.backend, round, 'Cedar')
-  const held = [alder, birch, cedar].flatMap((store): (Count | Paper)[] => {
+  const held = [alder, birch, cedar].flatMap((store): (Count | HeldPaper)[] => {
     const count = aCount(store, round.rep, tomorrow, [2, 3])
     const paper = somePaper(count, round.rep, [])
     for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, round.rep) })

@@ -25,7 +25,7 @@ import {
   productName,
   salesRows,
   type Buyer,
-  type Seller,
+  type DealerSales,
 } from '../../public/history/rows.ts'
 import { takePurchases, takeSales } from '../../public/history/sheets.ts'
 import { chosen, nothingChosen, page, type Correction, type Segment } from '../../public/history/state.ts'
@@ -59,15 +59,15 @@ const told = (
   each = 10,
   code: string | null = 'K7',
   price: number | null = 10,
-): Seller => {
+): DealerSales => {
   const months = Array.from({ length: 12 }, (_, at) => (at < to ? each : 0))
   return ['T1', 'id T1', name, null, [[year, code, 'Flush', months, each * to, price, null, null]]]
 }
 
-const sold = (name: string, code: string | null, each: number, price?: number | null): Seller =>
+const sold = (name: string, code: string | null, each: number, price?: number | null): DealerSales =>
   told(name, 2026, 12, each, code, price)
 
-function load(buyers: Buyer[], sellers: Seller[] = [], reportAs = new Map<string, string>()): void {
+function load(buyers: Buyer[], sellers: DealerSales[] = [], reportAs = new Map<string, string>()): void {
   page.LIVE.stores = []
   takePurchases(buyers)
   takeSales(sellers, reportAs)
@@ -355,7 +355,7 @@ test('a store that moved stands where it belongs by now, under its new name, and
   const seller = sold('Elm', 'K7', 5)
   load(
     [month('T1', 'Oak', 2026, 1, 1), moved.concat('Elm Ford') as Buyer, month('T2', 'Ash', 2026, 1, 2)],
-    [seller.concat('Elm Ford') as Seller],
+    [seller.concat('Elm Ford') as DealerSales],
   )
   expect(page.DEALERS.get('T1|Elm')).toMatchObject({ name: 'Elm Ford', terr: 'T2' })
   chosen.terr = 'T2'

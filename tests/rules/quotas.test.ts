@@ -5,7 +5,7 @@ import {
   figure,
   storedByWeek,
   type Figures,
-  type Known,
+  type KnownWeeks,
   type StoredWeek,
 } from '../../public/dashboard/quotas/figure.ts'
 import { pct, rateOf, usd } from '../../public/dashboard/quotas/figures.ts'
@@ -76,7 +76,7 @@ const row = (
 /** What a territory's completed documents of a week come to. */
 const weekOf = (territory_id: string, net: number, values: Partial<TerritoryWeek> = {}) =>
   ({ territory_id, is_internal: false, week_ending: '2025-11-07', net, ...values }) as TerritoryWeek
-const known = (rows: StoredWeek[], app: Record<string, Partial<Figures>> = {}): Known => ({
+const known = (rows: StoredWeek[], app: Record<string, Partial<Figures>> = {}): KnownWeeks => ({
   stored: new Map(rows.map(one => [one.week_ending, one])),
   app: new Map(Object.entries(app).map(([week, figures]) => [week, { sales: null, oem_sales: null, ...figures }])),
 })
@@ -120,7 +120,7 @@ test('the year asked for shows, else the one in force, else the latest', () => {
 })
 
 describe('what a week counts as', () => {
-  const told = (week: string, held: Known) =>
+  const told = (week: string, held: KnownWeeks) =>
     (['sales', 'oem_sales'] as const).map(kind => {
       const { value, from } = figure(week, kind, held)
       return `${value} ${from}`
@@ -141,7 +141,7 @@ describe('what a week counts as', () => {
   test('is the workbook up to its last entry, blanks included', () => {
     const app = Object.fromEntries(['07', '14', '21', '28'].map(day => [`2025-11-${day}`, { sales: 900 }]))
     const brought = [row('2025-11-14', 2000, 'import'), row('2025-11-21', 300)]
-    const sales = (held: Known) => ['07', '14', '21', '28'].map(day => told(`2025-11-${day}`, held)[0])
+    const sales = (held: KnownWeeks) => ['07', '14', '21', '28'].map(day => told(`2025-11-${day}`, held)[0])
     expect(sales(known(brought, app))).toEqual(['null covered', '2000 workbook', '300 typed', '900 app'])
     // A workbook's figure that was corrected by hand still covers the week before. If it is emptied, both weeks go by the application's documents
     // again.

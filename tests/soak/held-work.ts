@@ -12,7 +12,7 @@ import {
   somePaper,
   submit,
   type Count,
-  type Paper,
+  type HeldPaper,
   type Store,
 } from '../pages/held.ts'
 import { barePage, inPage, loginKey, quiet, stopTime, type TestSite, type Tools } from '../pages/kit.ts'
@@ -27,7 +27,7 @@ interface Call {
   figures: string[]
   /** Whether a save was ever answered. Otherwise the call may not be in the database at all. */
   certain: boolean
-  paper: Paper | null
+  paper: HeldPaper | null
 }
 
 interface Tab {

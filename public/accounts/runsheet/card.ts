@@ -26,7 +26,7 @@ let dropCount = 0
  * Keeps a workbook's calls for the save. They replace those that other workbooks have brought for the same year. With `isBeside`, they replace them
  * only if the file has the same name.
  */
-export function keepCalls(book: WorkbookCalls, isBeside: boolean): void {
+export function keepWorkbookCalls(book: WorkbookCalls, isBeside: boolean): void {
   const others = waitingCalls.books.filter(({ file, year }) => year !== book.year || (isBeside && file !== book.file))
   const books = [...others, book].sort((a, b) => b.year - a.year)
   assign(waitingCalls, { drop: books.some(({ visits }) => visits.length) ? ++dropCount : 0, books })

@@ -33,7 +33,7 @@ import { chooseOption, controlOf } from '../settings/form.ts'
 import { refreshCosts, renderShelf } from '../shelf/card.ts'
 import { keyOf, shelf } from '../shelf/lines.ts'
 import { isWithheld, page, settingsOf, type Account } from '../state.ts'
-import { keepCalls } from './card.ts'
+import { keepWorkbookCalls } from './card.ts'
 import { isOfEarlierYear, thisYear } from './past.ts'
 import { callsOnlyReport, nameOnCard, reportOf, type CardImport, type Kept } from './report.ts'
 import { mergeShelf, partsGone } from './shelf.ts'
@@ -246,7 +246,7 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   const isSetUp = shelf.SHELF.length > 0 || EMP.some(({ name }) => name)
   const isOutdated = isOfEarlierYear(contents.age) && isSetUp
   const { visits, age } = contents
-  keepCalls({ file: file.name, year: age.year, visits: visits.ok ? visits.visits : [] }, isOutdated)
+  keepWorkbookCalls({ file: file.name, year: age.year, visits: visits.ok ? visits.visits : [] }, isOutdated)
   lastFile = file
   if (isOutdated && !isWhole) draw($('cardRead'), callsOnlyReport(contents))
   else {

@@ -2,7 +2,7 @@
 import { tell } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, withAnd } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { hasNoTerritories, mayReadAllStores, mayReadStores } from '../people/reach.ts'
 import { areStoresUnread, notRetired, page, whenChanged } from '../state.ts'
 import { badgeWriter, drawTiles } from '../tiles.ts'
@@ -63,7 +63,7 @@ function writeFigures(): void {
 }
 
 /** The tiles on the distributor's Home, with their figures. */
-export const distributorGrid: Card = {
+export const distributorGrid: HomeCard = {
   wire() {
     whenChanged(['distributor'], drawDistributorTiles)
     whenChanged(['people', 'rollup', 'unread', 'waiting', 'texts'], writeFigures)

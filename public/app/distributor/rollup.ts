@@ -4,7 +4,7 @@ import { isLive } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { rnPayWeek, rnToday } from '../../session/index.ts'
 import { $, capital, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { mayReadStores, NOT_YOURS } from '../people/reach.ts'
 import { areStoresUnread, changed, page, whenChanged, type Territory } from '../state.ts'
 import { rollUp, STATUSES, type Rollup, type TerritoryFigures } from './sums.ts'
@@ -103,7 +103,7 @@ function drawTables(): void {
 }
 
 /** The three tables with a row for each territory: stock, documents and calendar. */
-export const rollup: Card = {
+export const rollup: HomeCard = {
   wire() {
     whenChanged(['distributor'], () => void loadRollup())
     whenChanged(['rollup'], drawTables)

@@ -2,7 +2,7 @@
 import { client, refusal, tell, whyFailed, withControlsOff } from '../../page/index.ts'
 import { rnDocTitle, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import type { Rollup } from './sums.ts'
 
@@ -40,7 +40,7 @@ async function acceptBoth(call: BilledTwice): Promise<void> {
 }
 
 /** The list of calls that were billed twice. */
-export const billedTwice: Card = {
+export const billedTwice: HomeCard = {
   wire() {
     whenChanged(['rollup'], drawTwice)
     $('twiceList').addEventListener('click', event => {

@@ -3,7 +3,7 @@ import { readLetterhead, tell } from '../../page/index.ts'
 import { rnEquipSheets, rnPaperStyle, type OnSite } from '../../paper/index.ts'
 import { closeModal, openModal, rnToday, usDate } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { page } from '../state.ts'
 import type { StoreMachines, TerritoryMachines } from './groups.ts'
 
@@ -56,7 +56,7 @@ export async function openEquipPrint(key: string, territories: TerritoryMachines
 }
 
 /** The dialog that shows the sheets for the yearly check of machines, and prints them. */
-export const checkSheets: Card = {
+export const checkSheets: HomeCard = {
   wire() {
     $('eqPrintClose').addEventListener('click', () => {
       closeModal('mEquipPrint')

@@ -24,7 +24,7 @@ import {
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { saveSettings, whyClosed } from '../settings/row.ts'
 import { whenShown } from '../settings/unsaved.ts'
 import { textOrNull } from '../settings/values.ts'
@@ -263,7 +263,7 @@ async function save(): Promise<void> {
 }
 
 /** The form for the wording of loan agreements, and for who signs them. */
-export const agreementTerms: Card = {
+export const agreementTerms: HomeCard = {
   wire() {
     whenChanged(['arrival'], () => {
       if (page.LEVEL === 'distributor' && page.ME?.distributor_id) void loadEquipTerms()

@@ -3,7 +3,7 @@ import { isLive, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { isInked, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { toggleAll, toggleAllWords, treeNode, wireTree } from '../tree.ts'
 import {
@@ -129,7 +129,7 @@ const loadEquipTree = newest(readMachines, answer => {
 })
 
 /** The tree of machines on loan. */
-export const onSite: Card = {
+export const onSite: HomeCard = {
   view: 'orgequip',
   load: () => loadEquipTree(),
   wire() {

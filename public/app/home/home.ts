@@ -1,6 +1,6 @@
 // The Home of one territory: a rep's own, or the one that an admin or manager has opened.
 import { $, draw, html } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { accountsLine, territoryGrid } from './territory.ts'
 
@@ -29,7 +29,7 @@ function drawHome(): void {
 }
 
 /** The Home of one territory. */
-export const home: Card = {
+export const home: HomeCard = {
   wire() {
     whenChanged(['territory'], drawHome)
     whenChanged(['distributor'], () => {

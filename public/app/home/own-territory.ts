@@ -1,6 +1,6 @@
 // An admin or manager who also runs a territory finds it at the top of the distributor's Home.
 import { $ } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { mayReadAllStores } from '../people/reach.ts'
 import { page, whenChanged } from '../state.ts'
 import { accountsLine, territoryGrid } from './territory.ts'
@@ -21,4 +21,4 @@ function drawOwn(): void {
   drawGrid(territory, accounts)
 }
 
-export const ownTerritory: Card = { wire: () => whenChanged(['distributor'], drawOwn) }
+export const ownTerritory: HomeCard = { wire: () => whenChanged(['distributor'], drawOwn) }

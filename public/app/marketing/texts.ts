@@ -3,7 +3,7 @@ import { isLive, type Row } from '../../data/index.ts'
 import { client, fillTogether, newest, readForm, saveForm, tell, type Tone } from '../../page/index.ts'
 import { rnIsAdmin, usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { textOrNull } from '../settings/values.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { isEmpty, savedWords, SHOP_SLOTS, withoutDefault, type ShopText, type TextSlot } from './slots.ts'
@@ -154,7 +154,7 @@ function startFromShipped(form: HTMLFormElement): void {
 }
 
 /** The forms for the two cards on the stores' page, and for the e-mail after a visit. */
-export const storeTexts: Card = {
+export const storeTexts: HomeCard = {
   view: 'orgshop',
   load: () => loadTexts(),
   wire() {

@@ -11,7 +11,7 @@ import {
   type Notice,
 } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { page } from '../state.ts'
 import { isPast, ntcWhen } from './rows.ts'
 
@@ -72,7 +72,7 @@ async function openNotice(notice: Notice | null = null): Promise<void> {
   tell('noticeMsg', noticeOutcome(result), 'ok')
 }
 
-export const calendarNotices: Card = {
+export const calendarNotices: HomeCard = {
   view: 'orgcal',
   load() {
     const isAdmin = rnIsAdmin(page.ME?.role)

@@ -14,7 +14,7 @@ import {
   type Markup,
   type Theme,
 } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { boxOf, tell } from '../../page/index.ts'
 
 /** A color that people can choose: a field of the theme. */
@@ -112,7 +112,7 @@ function colourBoxHtml({ field, label, own }: (typeof colourBoxes)[number]): Mar
   </div>`
 }
 
-export const appearance: Card = {
+export const appearance: HomeCard = {
   view: 'settings',
   load: renderSkin,
   wire() {

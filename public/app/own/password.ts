@@ -1,5 +1,5 @@
 // The form in which people change their own password.
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { boxOf, changePassword, onSubmit, ownPasswordProblem, tell, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
@@ -15,7 +15,7 @@ async function change(): Promise<void> {
   else tell('ownMsg', 'Password changed. Use the new one the next time you sign in.', 'ok')
 }
 
-export const ownPassword: Card = {
+export const ownPassword: HomeCard = {
   wire() {
     onSubmit('ownForm', change)
     whenChanged(['arrival'], () => {

@@ -1,6 +1,6 @@
 // A forgotten password: asking for a reset link, and the new password that such a link is for.
 import type { User } from '@supabase/supabase-js'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { boxOf, client, onSubmit, ownPasswordProblem, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { rnLeaveResetLink, rnResetPassword } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
@@ -15,7 +15,7 @@ function showCard(shown: keyof typeof cardIds): void {
 }
 
 /** Whether the page was opened by a reset link. If so, the card for a new password is shown in place of the page. */
-export function isRecovering(): boolean {
+export function barForReset(): boolean {
   if (!page.RECOVERING) return false
   $('login').style.display = 'flex'
   showCard('recover')
@@ -75,7 +75,7 @@ async function setPassword(): Promise<void> {
   else tell('rvMsg', refused)
 }
 
-export const forgottenPassword: Card = {
+export const forgottenPassword: HomeCard = {
   wire() {
     onSubmit('resetCard', sendLink)
     onSubmit('recoverCard', setPassword)

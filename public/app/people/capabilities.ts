@@ -3,7 +3,7 @@ import { isLive, saveRows } from '../../data/index.ts'
 import { client, newest, refusal, tell, withControlsOff } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { ifShown } from '../views.ts'
 
@@ -199,7 +199,7 @@ async function save(box: HTMLInputElement): Promise<void> {
 }
 
 /** The table in which admins tick what each role may do. */
-export const capabilities: Card = {
+export const capabilities: HomeCard = {
   wire() {
     whenChanged(['distributor'], () => ifShown('orgusers', loadCaps()))
     $('capTable').addEventListener('change', event => void save(event.target as HTMLInputElement))

@@ -3,7 +3,7 @@ import { saveRows } from '../../data/index.ts'
 import { client, refusal, tell, withDialogOff } from '../../page/index.ts'
 import { rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { refreshPeople } from '../load.ts'
 import { page, whenChanged, type Person, type Territory } from '../state.ts'
 import { COVERS_TERRITORIES, coveredBy, nameOf } from './places.ts'
@@ -84,7 +84,7 @@ async function save(person: Person): Promise<void> {
 }
 
 /** The territories that a manager oversees, in the dialog of their login. */
-export const coverage: Card = {
+export const coverage: HomeCard = {
   wire() {
     whenChanged(['distributor'], () => {
       // Ticks are disabled if the manager's territories could not be read. These may have been read now, so the ticks are drawn again.

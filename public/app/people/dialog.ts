@@ -16,11 +16,11 @@ import {
   type AdminAnswer,
 } from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { loadTerritories, refreshPeople } from '../load.ts'
 import { page, type Person } from '../state.ts'
 import { drawCoverage } from './coverage.ts'
-import { noteLeft, sayExpensesLeft } from './expenses-left.ts'
+import { noteLeft, sayStillOwed } from './expenses-left.ts'
 import { askAdmin, beforeDeleting, doReset, runsTerritories } from './logins.ts'
 import { readOverseen, takeOut, takeOutForm, UNREAD } from './overseen.ts'
 import {
@@ -280,7 +280,7 @@ async function deleteLogin(person: Person): Promise<void> {
   if (error && page.PROFS.some(({ id }) => id === person.id)) return
   if (page.LOGIN === person) close()
   noteLeft(person)
-  await sayExpensesLeft()
+  await sayStillOwed()
 }
 
 async function cancel(): Promise<void> {
@@ -293,7 +293,7 @@ function close(): void {
   page.LOGIN = null
 }
 
-export const loginDialog: Card = {
+export const loginDialog: HomeCard = {
   wire() {
     wireCopy($('u_msg'))
     $('u_role').addEventListener('change', syncUserScope)

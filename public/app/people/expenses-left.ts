@@ -6,11 +6,11 @@ import { page, type Person } from '../state.ts'
 import { runsTerritories } from './logins.ts'
 import { nameOf } from './places.ts'
 
-/** People who have left a territory, until `sayExpensesLeft` has told what they are owed there. `from`: the territory's id. */
+/** People who have left a territory, until `sayStillOwed` has told what they are owed there. `from`: the territory's id. */
 const movedAway: { id: string; name: string; from: string }[] = []
 
 /**
- * Notes that a person has left the territory that they were on, or that their login was deleted. Then call `sayExpensesLeft`. People who work at a
+ * Notes that a person has left the territory that they were on, or that their login was deleted. Then call `sayStillOwed`. People who work at a
  * store have its territory, but no expenses there.
  */
 export function noteLeft(person: Person): void {
@@ -34,7 +34,7 @@ interface StillOwed {
  * Tells what people who have left a territory are still owed there, because check-in sheets are not turned in: expenses, and the cash that they have
  * paid to people at stores for tokens.
  */
-export async function sayExpensesLeft(): Promise<void> {
+export async function sayStillOwed(): Promise<void> {
   for (const [leftTerritory, people] of grouped(movedAway.splice(0), one => one.from)) {
     const placeWords = `territory ${page.TERRS.find(({ id }) => id === leftTerritory)?.name}`
     const ids = people.map(({ id }) => id)

@@ -3,7 +3,7 @@ import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
 import { contains } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { page, type Store, type Territory } from '../state.ts'
 import { groupPlan, type Group, type GroupPlan } from './groups.ts'
 import { namesOf, putInGroup, readOverseen, takeOutForm, UNREAD, type OverseenGroup } from './overseen.ts'
@@ -198,7 +198,7 @@ function pickStore({ value: id, checked }: HTMLInputElement): void {
   void readJoined()
 }
 
-export const storePicker: Card = {
+export const storePicker: HomeCard = {
   wire() {
     $('u_terrs').addEventListener('change', event => {
       const { value: id, checked } = event.target as HTMLInputElement

@@ -2,7 +2,7 @@
 import { newest } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { changed, page, whenChanged, type Person } from '../state.ts'
 import { toggleAll, toggleAllWords, treeNode, wireTree } from '../tree.ts'
 import { ifShown } from '../views.ts'
@@ -114,7 +114,7 @@ function labelExpandButton(): void {
 }
 
 /** The tree of everybody with a login. */
-export const users: Card = {
+export const users: HomeCard = {
   wire() {
     whenChanged(['distributor'], () => {
       if (!$('userTree').hasChildNodes()) draw($('userTree'), muted('Loading…'))

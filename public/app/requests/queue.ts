@@ -2,7 +2,7 @@
 import { isLive, rnFetchAll, type ReadResult, type Row } from '../../data/index.ts'
 import { client, newest, tell } from '../../page/index.ts'
 import { rnLoading } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { REQ_CAP, REQ_KIND, REQ_TABLE, type Kind, type Request } from './words.ts'
 
@@ -103,7 +103,7 @@ const countRequests = newest(readCount, async answer => {
 })
 
 /** Reads the requests when their view opens. Before that, they are only counted. */
-export const requestQueue: Card = {
+export const requestQueue: HomeCard = {
   view: 'orgreq',
   load: loadRequests,
   wire() {

@@ -3,7 +3,7 @@ import type { Row } from '../../data/index.ts'
 import { tell, turnDown, withControlsOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { decide, nameOf } from './decide.ts'
 import { approveNewAccount } from './new-account.ts'
@@ -173,7 +173,7 @@ async function onPress(button: HTMLButtonElement): Promise<void> {
   })
 }
 
-export const requestTable: Card = {
+export const requestTable: HomeCard = {
   wire() {
     whenChanged(['requests'], drawRequests)
     $('reqCard').addEventListener('click', event => {

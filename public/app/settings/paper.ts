@@ -4,7 +4,7 @@ import type { Row } from '../../data/index.ts'
 import { client, fill, mayFill, newest, numberIn, onSubmit, readAgainLater, readForm, tell } from '../../page/index.ts'
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { readLogo } from './logo.ts'
 import { saveSettings } from './row.ts'
@@ -146,7 +146,7 @@ async function saveWeek(): Promise<void> {
 }
 
 /** The forms for the letterhead, for cases of OEM parts, for the price list of machines, and for the day on which the week ends. */
-export const paper: Card = {
+export const paper: HomeCard = {
   wire() {
     whenChanged(['arrival'], () => {
       if (page.LEVEL === 'distributor' && page.ME?.distributor_id) void loadPaper()

@@ -14,7 +14,7 @@ import {
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { saveSettings } from './row.ts'
 import { openForm } from './unsaved.ts'
@@ -90,7 +90,7 @@ async function save(): Promise<void> {
 }
 
 /** The form for the distributor's operating rules, such as whether drivers see prices. */
-export const rules: Card = {
+export const rules: HomeCard = {
   wire() {
     whenChanged(['distributor'], () => {
       if (rnIsAdmin(page.ME?.role)) void loadRules()

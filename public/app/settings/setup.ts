@@ -3,7 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { boxOf, client, onSubmit, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin, rnWeekEndsOn } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { areStoresUnread, page, whenChanged } from '../state.ts'
 import { isOwnZone, isPrefix, proposedPrefix, weekEndWords } from './values.ts'
 
@@ -68,7 +68,7 @@ async function setUp(): Promise<void> {
 }
 
 /** The cards for a distributor's first steps. */
-export const setup: Card = {
+export const setup: HomeCard = {
   wire() {
     whenChanged(['arrival', 'letterhead'], () => void checkSetup())
     $('su_week').addEventListener('change', drawWeekEndNote)

@@ -3,7 +3,7 @@ import { isLive, saveRows } from '../../data/index.ts'
 import { client, newest, refusal, tell, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { page, whenChanged, type Territory } from '../state.ts'
 import { countOpen, saveWords } from './words.ts'
 
@@ -78,7 +78,7 @@ async function save(): Promise<void> {
 }
 
 /** The line that says where an inventory count is open, and the dialog that opens and closes counts. */
-export const territoryCount: Card = {
+export const territoryCount: HomeCard = {
   wire() {
     whenChanged(['rollup'], () => void loadCounts())
     $('countOpen').addEventListener('click', openDialog)

@@ -2,7 +2,7 @@
 import { boxOf, client, onSubmit, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { ifShown } from '../views.ts'
 import { warehouseLine, warehouseOf } from './words.ts'
@@ -48,7 +48,7 @@ async function createWarehouse(): Promise<void> {
 }
 
 /** The card “Warehouse”, and the buttons that lead to the stock order and to the import of a price sheet. */
-export const warehouse: Card = {
+export const warehouse: HomeCard = {
   wire() {
     whenChanged(['distributor'], () => {
       $('invImport').hidden = !rnIsAdmin(page.ME?.role)

@@ -13,13 +13,13 @@ import {
 import { boxOf, client, enterPresses, refusal, rememberFocus, tell, typedIn, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, rnLoading } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { loadTerritories } from '../load.ts'
-import { sayExpensesLeft } from '../people/expenses-left.ts'
+import { sayStillOwed } from '../people/expenses-left.ts'
 import { runsTerritories } from '../people/logins.ts'
 import { changed, page, type Store, type Territory } from '../state.ts'
 import { ask } from './ask.ts'
-import { drawLists, listsNote, saveLists } from './lists.ts'
+import { drawLists, listsNote, saveCarriedLists } from './lists.ts'
 import { mayLeaveLogin } from './rep-logins.ts'
 import { saveReps, showReps } from './reps.ts'
 import { namedAfter } from './throw-away.ts'
@@ -137,7 +137,7 @@ async function saveAll(territory: Territory, name: string): Promise<string | nul
     (await rename(territory, name)) ??
     (await saveDelivery(territory)) ??
     (await saveReps(territory.id)) ??
-    (await saveLists(territory))
+    (await saveCarriedLists(territory))
   )
 }
 
@@ -162,7 +162,7 @@ async function save(): Promise<void> {
   void changed('place')
   await loadTerritories()
   if (restoreFocus) restoreFocus()
-  await sayExpensesLeft()
+  await sayStillOwed()
 }
 
 async function deleteTerritory(): Promise<void> {
@@ -195,7 +195,7 @@ async function deleteTerritory(): Promise<void> {
   await loadTerritories()
 }
 
-export const territoryDialog: Card = {
+export const territoryDialog: HomeCard = {
   wire() {
     deliveryChoice().addEventListener('change', deliveryNote)
     $('editLists').addEventListener('change', listsNote)

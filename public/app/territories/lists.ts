@@ -74,7 +74,7 @@ async function mayLeaveUnpriced(boxes: HTMLInputElement[]): Promise<boolean> {
 }
 
 /** Saves which price lists the territory carries, after everything else in the dialog. Answers why they were not saved, or null. */
-export async function saveLists({ id: territory_id }: Territory): Promise<string | null> {
+export async function saveCarriedLists({ id: territory_id }: Territory): Promise<string | null> {
   const shownBoxes = boxes()
   if (unread !== null || !shownBoxes.length || !rnIsAdmin(page.ME?.role)) return null
   const tickedBoxes = shownBoxes.filter(box => box.checked)

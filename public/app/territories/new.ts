@@ -2,7 +2,7 @@
 import { boxOf, client, enterPresses, tell, typedIn, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, RN_INTERNAL } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { page } from '../state.ts'
 import { createInternalAccounts, createVan } from './internal.ts'
@@ -52,7 +52,7 @@ async function createTerritory(): Promise<void> {
   $('terrSub').textContent = `Created ${name}.${outcome.note}`
 }
 
-export const newTerritory: Card = {
+export const newTerritory: HomeCard = {
   wire() {
     $('terrNew').addEventListener('click', openNew)
     $('ntCancel').addEventListener('click', () => closeModal('mNewTerr'))

@@ -9,9 +9,9 @@ import {
   wireCopy,
 } from '../../session/index.ts'
 import { $, html, rnConfirm } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { loadTerritories } from '../load.ts'
-import { noteLeft, sayExpensesLeft } from '../people/expenses-left.ts'
+import { noteLeft, sayStillOwed } from '../people/expenses-left.ts'
 import { askAdmin, beforeDeleting, doReset } from '../people/logins.ts'
 import { nameOf } from '../people/places.ts'
 import { isMyTerritory } from '../people/reach.ts'
@@ -126,10 +126,10 @@ async function deleteLogin(person: Person): Promise<void> {
   if (answer.error && page.PROFS.some(({ id }) => id === person.id)) return
   tell('editMsg', '')
   noteLeft(person)
-  await sayExpensesLeft()
+  await sayStillOwed()
 }
 
-export const repLogins: Card = {
+export const repLogins: HomeCard = {
   wire() {
     whenChanged(['roles'], offerLogin)
     $('editReps').addEventListener('click', event => {

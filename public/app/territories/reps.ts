@@ -2,7 +2,7 @@
 import { saveRows } from '../../data/index.ts'
 import { client, deleteRefusal, refusal } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { noteLeft } from '../people/expenses-left.ts'
 import { runsTerritories } from '../people/logins.ts'
 import { nameOf, toldApart } from '../people/places.ts'
@@ -132,7 +132,7 @@ export async function saveReps(territory: string): Promise<string | null> {
 }
 
 /** The list, in the dialog of a territory, in which its reps are ticked. */
-export const reps: Card = {
+export const reps: HomeCard = {
   wire() {
     // After people were read again, the list is redrawn: a tick counts as changed only if it differs from what is on file now.
     whenChanged(['distributor', 'roles'], drawReps)

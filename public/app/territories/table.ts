@@ -2,9 +2,9 @@
 import { client, confirmChange, refusal } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { loadTerritories } from '../load.ts'
-import { noteLeft, sayExpensesLeft } from '../people/expenses-left.ts'
+import { noteLeft, sayStillOwed } from '../people/expenses-left.ts'
 import { nameOf, runsOrCovers, toldApart } from '../people/places.ts'
 import { isMyTerritory, mayReadStores, NOT_YOURS } from '../people/reach.ts'
 import {
@@ -99,10 +99,10 @@ async function makeMine(id: string, button: HTMLButtonElement): Promise<void> {
   page.ME!.territory_id = id
   void changed('place')
   await loadTerritories()
-  await sayExpensesLeft()
+  await sayStillOwed()
 }
 
-export const territoryTable: Card = {
+export const territoryTable: HomeCard = {
   wire() {
     whenChanged(['distributor', 'people'], drawTerritories)
     $('terrRows').addEventListener('click', event => {

@@ -3,7 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { client, refusal, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, grouped, html, rnConfirm, withAnd, type Markup } from '../../theme/index.ts'
-import type { Card } from '../card.ts'
+import type { HomeCard } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { page, whenChanged, type Store, type Territory } from '../state.ts'
 import { createInternalAccounts, createVan } from './internal.ts'
@@ -96,7 +96,7 @@ async function pressTidy(): Promise<void> {
   draw($('terrSub'), outcome)
 }
 
-export const tidyAccounts: Card = {
+export const tidyAccounts: HomeCard = {
   wire() {
     whenChanged(['distributor'], offerTidy)
     $('internalMake').addEventListener('click', () => void pressTidy())

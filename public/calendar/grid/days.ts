@@ -42,7 +42,7 @@ interface DayParts {
 const HEIGHT_KEY = 'rn.calendarHeight'
 
 /** Keeps as much room for the days as they last took on this device, so that nothing below them jumps when they appear. */
-export function wireDays(): void {
+export function keepRoomForDays(): void {
   const grid = $('grid')
   grid.style.setProperty('--height', `${device.read(HEIGHT_KEY) ?? 222}px`)
   new ResizeObserver(() => {

@@ -10,7 +10,7 @@ export type Kind = 'sales' | 'oem_sales'
 export type Figures = Record<Kind, number | null>
 
 /** By week ending: what was typed or brought in from a workbook, and what the application's own documents come to. */
-export interface Known {
+export interface KnownWeeks {
   stored: ReadonlyMap<string, StoredWeek>
   app: ReadonlyMap<string, Figures>
 }
@@ -34,7 +34,7 @@ export const storedByWeek = (rows: StoredWeek[]): Map<string, StoredWeek> =>
   new Map(rows.toSorted((a, b) => precedence(a) - precedence(b)).map(row => [rnSnapWeekEnd(row.week_ending), row]))
 
 /** The last week that the workbook has an entry for. An entry that was corrected since still counts, one that was cleared doesn't. */
-const lastImported = ({ stored }: Known, kind: Kind): string =>
+const lastImported = ({ stored }: KnownWeeks, kind: Kind): string =>
   [...stored].reduce((last, [week, row]) => {
     const isEntry = row.source === 'import' || (row.from_workbook && row[kind] !== null)
     return isEntry && week > last ? week : last
@@ -44,7 +44,7 @@ const lastImported = ({ stored }: Known, kind: Kind): string =>
  * The figure that counts for a week: the stored one, whether typed or from the workbook, or else what our own documents come to. But documents don't
  * count up to the last week that the workbook has an entry for: the sales of a blank week are in the next entry, and would count a second time.
  */
-export function figure(week: string, kind: Kind, known: Known): Figure {
+export function figure(week: string, kind: Kind, known: KnownWeeks): Figure {
   const row = known.stored.get(week)
   const stored = row?.[kind] ?? null
   if (stored !== null) return { value: Number(stored), from: row!.source === 'import' ? 'workbook' : 'typed' }

@@ -1,6 +1,6 @@
 // Works out where a year stands against its three goals, and the bonuses of its quarters.
 import { rnAddDays, sum } from '../../session/index.ts'
-import { figure, type Kind, type Known } from './figure.ts'
+import { figure, type Kind, type KnownWeeks } from './figure.ts'
 import { planWeeks, quartersOf, type Plan } from './years.ts'
 
 /** Some weeks of a year against their goal. `weeks` are the days on which they end. A week is over the day after its end. */
@@ -64,7 +64,7 @@ function stateOf(weeks: string[], today: string): Quarter['state'] {
 }
 
 /** Works out where a year stands. `usual`: how the distributor splits a year into quarters if its plan doesn't say so. */
-export function reckon(plan: Plan, known: Known, today: string, usual: number[]): Reckoning {
+export function reckon(plan: Plan, known: KnownWeeks, today: string, usual: number[]): Reckoning {
   const weeks = planWeeks(plan)
   const shares = plan.q_weights ?? usual
   const progressOf = (kind: Kind, quota: number | null): GoalProgress => {

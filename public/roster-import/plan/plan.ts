@@ -7,7 +7,7 @@ import type { PaidPerson, PersonData } from '../paid.ts'
 import { nameKey } from '../workbook/cells.ts'
 
 /** What somebody does at a store. */
-export type Kind = 'advisor' | 'technician' | 'parts'
+export type StaffKind = 'advisor' | 'technician' | 'parts'
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id' | 'archived_at'>
 
@@ -59,11 +59,11 @@ export interface PlanEntry {
   /** Whether the entry is ticked. Only ticked entries are written. */
   on: boolean
   /** What somebody new is added as: an advisor, a technician, or a person of the parts counter. */
-  kind: Kind
+  kind: StaffKind
 }
 
 /** What the rep has chosen for people in the import, by the entry's key: whether it is ticked, and what somebody new is added as. */
-export type PlanChoices = Map<string, { on?: boolean; kind?: Kind }>
+export type PlanChoices = Map<string, { on?: boolean; kind?: StaffKind }>
 
 /** Whether the import would write something for this person. */
 export const isWritten = ({ act }: Pick<PlanEntry, 'act'>): boolean => act === 'add' || act === 'fill'
@@ -129,7 +129,7 @@ interface PlanInputs {
   /** What the rep has chosen so far, by the entries' keys. */
   kept: PlanChoices
   /** What new people are added as, unless the rep has chosen otherwise for somebody. */
-  kind: Kind
+  kind: StaffKind
 }
 
 /** Works out what the import would do: an entry for each store and each person who was paid there. */

@@ -4,9 +4,9 @@ import { usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { accountOf } from '../dealers/match.ts'
 import { page, whenChanged } from '../state.ts'
-import { BLANKS, isWritten, type Act, type Blank, type Kind, type PlanEntry } from './plan.ts'
+import { BLANKS, isWritten, type Act, type Blank, type PlanEntry, type StaffKind } from './plan.ts'
 
-const kindWords: Record<Kind, string> = { advisor: 'Advisor', technician: 'Technician', parts: 'Parts' }
+const kindWords: Record<StaffKind, string> = { advisor: 'Advisor', technician: 'Technician', parts: 'Parts' }
 
 const lastFour = (account: string | null | undefined) => `••••${(account ?? '').slice(-4)}`
 
@@ -41,7 +41,7 @@ function entryRow(entry: PlanEntry): Markup {
     <td>${isWritten(entry) && html`<input type="checkbox" data-on="${key}" aria-label="${name}" autocomplete="off"${on && html` checked`}>`}</td>
     <td>${name}</td>
     <td class="${!isWritten(entry) && 'muted'}">${actWords[act](entry)}</td>
-    <td>${act === 'add' ? kindBox(entry) : html`<span class="muted">${personOnFile && kindWords[personOnFile.kind as Kind]}</span>`}</td>
+    <td>${act === 'add' ? kindBox(entry) : html`<span class="muted">${personOnFile && kindWords[personOnFile.kind as StaffKind]}</span>`}</td>
     <td>${account_number ? lastFour(account_number) : none}</td>
     <td>${email}</td>
     <td>${phone}</td>
@@ -115,7 +115,7 @@ function onChoice({ target }: Event): void {
   const { on, kind } = box.dataset
   const entry = page.PLAN.find(({ key }) => key === (on ?? kind))
   if (!entry) return
-  if (kind) entry.kind = box.value as Kind
+  if (kind) entry.kind = box.value as StaffKind
   else entry.on = box.checked
   const { key } = entry
   page.KEEP.set(key, { ...page.KEEP.get(key), ...(kind ? { kind: entry.kind } : { on: entry.on }) })

@@ -5,7 +5,7 @@ import { rnBookedWeek, rnPushView, rnToday, rnViewUrl } from '../../session/inde
 import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading, whenIdle } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { allowDraft, draftClear, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
-import { callsOf, soldHere } from '../held/jobs.ts'
+import { callsOf, soldSinceStock } from '../held/jobs.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
 import { blankLine, markDecided } from '../lines.ts'
@@ -196,7 +196,7 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, s
     OPEN_FROM_COPY: copiedAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
     // The arrived special orders that the Visits list knows, without those that this device has sold to the store already.
-    ARRIVED: arrivalsFor(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
+    ARRIVED: arrivalsFor(account.id).filter(({ part_no }) => !soldSinceStock(keyOf(part_no), visit.id, account.id)),
     REQS: new Map(),
     ASKED: [],
     HEARD_UNTIL: call?.visit.heard_until ?? null,

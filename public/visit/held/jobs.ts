@@ -85,7 +85,7 @@ export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? 
  * How many units of a part have been sold from the van since its stock was read: with documents that are held here, except those of `call`, or with
  * documents that were sent since. `account`: counts only what that store has got.
  */
-export const soldHere = (key: string, call: string | null, account?: string): number =>
+export const soldSinceStock = (key: string, call: string | null, account?: string): number =>
   [
     ...HELD.filter(isPaper)
       .filter(({ payload }) => payload.visitId !== call)

@@ -6,7 +6,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { clashWords, unreadClashes } from '../clashes.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
-import { callsOf, heldCounts, heldInvoiceFor, heldOf, renderHeld, soldHere, statusHere } from '../held/jobs.ts'
+import { callsOf, heldCounts, heldInvoiceFor, heldOf, renderHeld, soldSinceStock, statusHere } from '../held/jobs.ts'
 import { docNamed } from '../paper/status.ts'
 import { mismatchWords } from '../paper/save-note.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
@@ -168,7 +168,7 @@ export function renderPick(): void {
   )
   const arrived = ARRIVED_ALL.filter(
     ({ account_id, part_no, turndown }) =>
-      !turndown && page.ACCTS.some(({ id }) => id === account_id) && !soldHere(keyOf(part_no), null, account_id),
+      !turndown && page.ACCTS.some(({ id }) => id === account_id) && !soldSinceStock(keyOf(part_no), null, account_id),
   )
   $('arrCard').hidden = !arrived.length
   draw($('arrList'), html`${arrived.map(arrivedRow)}`)

@@ -3,7 +3,7 @@ import { tidy } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
-import { soldHere } from '../held/jobs.ts'
+import { soldSinceStock } from '../held/jobs.ts'
 import { isLocked, isOnOpenPaper, lockedFor, owedOf, paperOf, type Owed } from '../paper/status.ts'
 import { arrivedFor, awayFor, whoHandsOver } from '../requests/arrivals.ts'
 import { isDriven, page, type Line } from '../state.ts'
@@ -11,7 +11,7 @@ import { isDriven, page, type Line } from '../state.ts'
 /** What the van holds of a part now; undefined if nobody has counted it there. */
 function unitsOnVan(part_no: string): number | undefined {
   const onHand = page.AVAIL.get(keyOf(part_no))
-  return onHand === undefined ? undefined : onHand - soldHere(keyOf(part_no), page.VISIT?.id ?? null)
+  return onHand === undefined ? undefined : onHand - soldSinceStock(keyOf(part_no), page.VISIT?.id ?? null)
 }
 
 /** How many units the van lacks to serve these lines, which are all of one part. */

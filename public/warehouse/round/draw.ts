@@ -7,7 +7,7 @@ import { foldedRows, wireGroups } from '../folds.ts'
 import { page, whenChanged, type Delivery } from '../state.ts'
 import { grouped, localDay } from '../tiers.ts'
 import { openIfWaiting } from '../waiting.ts'
-import type { Gone } from './gone.ts'
+import type { GoneDelivery } from './gone.ts'
 
 /** Whether the delivery is completed: the store has signed and has the goods. */
 const isDone = ({ status }: Delivery) => status === 'signed'
@@ -29,7 +29,7 @@ function deliveryRow(delivery: Delivery, foldAttributes?: Markup): Markup {
 }
 
 /** The row of a delivery that was voided, or taken over by the rep, after it was pulled: its boxes may be on the driver's truck. */
-const goneRow = ({ doc_date, ship_to_name, territory_id, is_carried }: Gone): Markup => html`<tr>
+const goneRow = ({ doc_date, ship_to_name, territory_id, is_carried }: GoneDelivery): Markup => html`<tr>
     <td class="when">${doc_date}</td><td>${ship_to_name}<br><span class="muted">its boxes go back to the warehouse</span></td>
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="lines"></td>
     ${page.MONEY && html`<td class="value"></td>`}<td class="po"></td><td><span class="pill gold">${is_carried ? 'the rep brings it' : 'voided'}</span></td></tr>`

@@ -3,7 +3,7 @@
 import { client } from '../../page/index.ts'
 
 /** A delivery that was voided since the last working day, or that the rep has taken over. */
-export interface Gone {
+export interface GoneDelivery {
   id: string
   doc_date: string
   ship_to_name: string | null
@@ -15,9 +15,9 @@ export interface Gone {
 }
 
 /** Reads the deliveries that were voided since the last working day, or that the rep has taken over. Null if they can't be read. */
-export async function readGone(): Promise<Gone[] | null> {
+export async function readGone(): Promise<GoneDelivery[] | null> {
   const { data } = await client.rpc('rn_deliveries_gone', {}, { get: true })
-  return data as Gone[] | null
+  return data as GoneDelivery[] | null
 }
 
 /** Why a delivery can't be found any more; null if that isn't known. */

@@ -12,20 +12,20 @@ import {
 } from './play.ts'
 
 /** The device has no draft of a store any more (`gone`), or the play can't know whether it has (`either`). */
-export function forget(play: Play, { drafts }: Device, store: Store, fate: 'gone' | 'either', why: string): void {
+export function forgetDraft(play: Play, { drafts }: Device, store: Store, fate: 'gone' | 'either', why: string): void {
   for (const text of drafts.get(store.id)?.typed.values() ?? []) if (isTyped(play, text)) settle(play, text, fate, why)
   drafts.delete(store.id)
 }
 
 export function forgetEverywhere(play: Play, store: Store, why: string): void {
-  for (const device of play.devices) forget(play, device, store, 'either', why)
+  for (const device of play.devices) forgetDraft(play, device, store, 'either', why)
 }
 
 /** Another draft takes the place of the one that the device has of a store. Only boxes that were emptied there may still come back. */
 export function replaceDraft(play: Play, device: Device, store: Store): void {
   const draft = device.drafts.get(store.id)
   const emptied = new Map([...(draft?.typed ?? [])].filter(([, text]) => !text))
-  forget(play, device, store, 'either', 'another draft took its place')
+  forgetDraft(play, device, store, 'either', 'another draft took its place')
   if (emptied.size) device.drafts.set(store.id, { visit: draft!.visit, typed: emptied, isSure: false })
 }
 

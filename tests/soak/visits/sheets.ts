@@ -1,7 +1,7 @@
 // Calls are opened, and their sheets are held against what the rep was told before.
 import { answer, clicked, done, hush, press, rest } from '../hands.ts'
 import type { Place } from '../told.ts'
-import { addEmptied, forget, leave } from './drafts.ts'
+import { addEmptied, forgetDraft, leave } from './drafts.ts'
 import {
   isLine,
   isPar,
@@ -142,7 +142,7 @@ async function arrive(play: Play, tab: Tab, sight: Sight, isFresh: boolean, isAn
   const draft = device.drafts.get(store.id)
   if (isFresh) {
     if (typed.size) throw new Error(`a new call shows what was thrown away: ${[...typed].join(', ')}`)
-    forget(play, device, store, 'gone', 'started anew')
+    forgetDraft(play, device, store, 'gone', 'started anew')
   } else if (draft) await checkDraft(play, tab.sheet, sight, draft, typed)
 }
 
