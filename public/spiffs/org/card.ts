@@ -81,7 +81,7 @@ function orgPayCard(entries: TerritoryPayouts[], week: string): Markup {
       </tr></tfoot>
     </table></div>
     <p class="muted">Cash is kept out of the submitted total on purpose — it was handed over at the shelf and is reimbursed to the rep, not paid
-      through the bank. It prints on each territory's own rings claim.</p>
+      through the bank. The rep claims it on the check-in, under Rings.</p>
     ${heldNote(rows)}
     <div id="orgPaste" hidden></div>`
 }
