@@ -1,4 +1,5 @@
-// The dialog in which a distributor admin opens and closes inventory counts, by territory. Reps can count their vans only while one is open.
+// The dialog in which a distributor admin opens and closes inventory counts, by territory. Reps can begin to count their vans only while one is open.
+// What a rep has typed by then can still be posted after the count was closed: if it were refused, the rep would lose it on leaving the sheet.
 import { isLive, saveRows } from '../../data/index.ts'
 import { client, newest, refusal, tell, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, rnIsAdmin } from '../../session/index.ts'
