@@ -365,9 +365,9 @@ describe('a territory', () => {
       return question
     }
     // A store's login names the store's territory, too. Its check-in owes Pat nothing, so no message covers the next press.
-    expect(await deleteLogin(pat)).not.toContain('have it sent first')
+    expect(await deleteLogin(pat)).not.toContain('First have them send')
     await soon(() => page.locator(`[data-person="${pat.id}"]`).count()).toBe(0)
-    expect(await deleteLogin(bo)).toContain('have it sent first')
+    expect(await deleteLogin(bo)).toContain('First have them send')
     await soon(told).toBe(`Expenses are left on the check-in of territory 12 ${owed12} Bo can’t`)
     await page.goto('app.html?v=orgterr')
     for (const mine of [t12, marsh.t01]) {
