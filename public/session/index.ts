@@ -28,6 +28,7 @@ export {
   type PartLayers,
 } from './parts/canon.ts'
 export { rnCaseChips, roundToCase } from './parts/cases.ts'
+export { onChosen } from './chosen.ts'
 export {
   FREQ_STEPS,
   RN_DAYS,

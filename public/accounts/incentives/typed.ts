@@ -1,6 +1,7 @@
 // Handles typing and presses on the Incentives card. The card itself listens, because its body may be redrawn at any time.
 import { NO_ANSWER, saveRows, tellsOutcome } from '../../data/index.ts'
 import { client, refusal, wireGridKeys } from '../../page/index.ts'
+import { onChosen } from '../../session/index.ts'
 import { $, rnConfirm, rnSay } from '../../theme/index.ts'
 import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
@@ -131,23 +132,12 @@ function onPress(event: MouseEvent): unknown {
 export function wireTyped(): void {
   const card = $('cardSpiff')
   card.addEventListener('click', event => void onPress(event))
-  // By arrow keys a list changes to every option on the way, so what is chosen by keys counts only once the list is left.
-  let listByKeys: HTMLSelectElement | null = null
-  card.addEventListener('keydown', ({ target }) => {
-    if ((target as HTMLElement).dataset.pay) listByKeys = target as HTMLSelectElement
-  })
-  card.addEventListener('pointerdown', () => {
-    listByKeys = null
-  })
-  card.addEventListener('focusout', ({ target }) => {
-    if (target !== listByKeys) return
-    const { dataset, value } = listByKeys!
-    listByKeys = null
-    if (value !== (payOf(dataset.pay as CountedGroup) ?? '')) void setPay(dataset.pay as CountedGroup, value)
+  onChosen(card, '[data-pay]', ({ dataset, value }) => {
+    const group = dataset.pay as CountedGroup
+    if (value !== (payOf(group) ?? '')) void setPay(group, value)
   })
   card.addEventListener('change', ({ target }) => {
-    const { dataset, value, checked } = target as HTMLInputElement
-    if (dataset.pay && target !== listByKeys) void setPay(dataset.pay as CountedGroup, value)
+    const { dataset, checked } = target as HTMLInputElement
     if (dataset.outside) void setPotOutside(dataset.outside, checked)
   })
   $('spiffBody').addEventListener('input', takeTyped)

@@ -1,6 +1,7 @@
 // The bar of tabs, and the choice of the territory that a page works on.
 import { rnFetchAll, type Client } from '../../data/index.ts'
 import { draw, element, html, redraw, type Markup } from '../../theme/index.ts'
+import { onChosen } from '../chosen.ts'
 import { rnIsAdmin, rnLevel } from '../login/roles.ts'
 import { rnTabs, withTerritory } from './tabs.ts'
 
@@ -113,40 +114,7 @@ export function rnScopeControl(
       ${option('', rnIsAdmin(role) ? 'Every territory' : 'Your territories')}${byName(territories).map(({ id, name }) => option(id, `Territory ${name}`))}
     </select>`,
   )
-  loadWhenChosen(host.querySelector('select')!, territory ?? '', page)
-}
-
-/**
- * Loads the page with the territory that is chosen in its list. Arrow keys and letters change a closed list to every territory on the way, so what
- * they choose counts only at Enter, or once the list is left.
- */
-function loadWhenChosen(list: HTMLSelectElement, shown: string, page: string): void {
-  /** Whether the browser is handling a key. A change comes in that moment only if the list is closed. */
-  let isAtKey = false
-  /** Whether the territory in the list was chosen by such a key, and doesn't count yet. */
-  let isPending = false
-  const load = () => location.assign(page + withTerritory(list.value))
-  const noteKey = () => {
-    isAtKey = true
-    setTimeout(() => {
-      isAtKey = false
-    })
-  }
-  const loadPending = () => {
-    if (isPending && list.value !== shown) load()
-    isPending = false
-  }
-  list.addEventListener('keydown', event => {
-    noteKey()
-    if (event.key !== 'Enter' || !isPending) return
-    // Otherwise, Enter would open the list.
-    event.preventDefault()
-    loadPending()
-  })
-  list.addEventListener('keypress', noteKey)
-  list.addEventListener('blur', loadPending)
-  list.addEventListener('change', () => {
-    isPending = isAtKey
-    if (!isPending) load()
+  onChosen(host.querySelector('select')!, '#rnScope', ({ value }) => {
+    if (value !== (territory ?? '')) location.assign(page + withTerritory(value))
   })
 }
