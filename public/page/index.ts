@@ -22,7 +22,6 @@ export {
   boxName,
   boxOf,
   enterPresses,
-  isNumberBox,
   isUnread,
   numberIn,
   onDateChosen,

@@ -66,7 +66,7 @@ export function setUpTicks(): void {
 
 /** The boxes for which a touch screen opens its keyboard. */
 const typingBoxes =
-  'textarea, input:is([type=text], [type=search], [type=email], [type=tel], [type=url], [type=password], [type=number], :not([type]))'
+  'textarea, input:is([type=text], [type=search], [type=email], [type=tel], [type=url], [type=password], :not([type]))'
 
 /** On touch screens, keeps scripts from moving the focus into a box that nobody has tapped. */
 export function setUpFocusGuard(): void {
