@@ -146,7 +146,7 @@ export const noteMissing = (what: string, isMissing: boolean): unknown =>
 /** The account's settings. An account that nobody has set up has none. */
 export const settingsOf = (account: string | undefined): Settings | undefined => page.SETTINGS.get(account ?? '')
 /** Whether a part of the open record is empty only because it could not be read. `known`: what the page has of it. */
-export const isUnread = (detail: Detail, known: unknown[]): boolean =>
+export const isPartUnread = (detail: Detail, known: unknown[]): boolean =>
   !known.length && !page.READ[detail].has(page.CURRENT?.id ?? '')
 
 /** Whether an account is one of the territory's own, for write-offs, promotions or equipment. Nothing on such an account is revenue. */

@@ -4,7 +4,7 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { confirmRemove } from '../remove.ts'
 import { renderCountHints, setRoster, syncCounts } from '../settings/counts.ts'
-import { changed, isUnread, page, whenChanged } from '../state.ts'
+import { changed, isPartUnread, page, whenChanged } from '../state.ts'
 import { askRetire, forgetAlias, retirePerson } from './retire.ts'
 import {
   COLUMNS,
@@ -88,7 +88,7 @@ function groupSection({ kind, label, one }: (typeof KINDS)[number]): Markup {
         ? html`<div class="scroll"><table data-nosort>
       <thead><tr>${columns.map(column => html`<th>${EMP_COLS[column]}</th>`)}<th>Group</th><td></td></tr></thead>
       <tbody>${people.map(person => personRows(person, columns))}</tbody></table></div>`
-        : html`<p class="muted">${isUnread('people', EMP) ? 'Not read.' : 'Nobody yet.'}</p>`
+        : html`<p class="muted">${isPartUnread('people', EMP) ? 'Not read.' : 'Nobody yet.'}</p>`
     }
     <button type="button" class="btn sm" data-act="add">+ Add ${one.toLowerCase()}</button>
   </section>`
@@ -101,7 +101,7 @@ const controlIn = (id: string | undefined, mark: string) =>
 export function renderEmployees(): void {
   const { activeElement: focused } = document
   const id = focused?.closest<HTMLElement>('#empGroups [data-id]')?.dataset.id
-  $('empCount').textContent = isUnread('people', EMP) ? 'not read' : groupCountWords(EMP)
+  $('empCount').textContent = isPartUnread('people', EMP) ? 'not read' : groupCountWords(EMP)
   sayMissing()
   // While somebody types in a box, only the buttons are redrawn.
   if (id && focused?.matches('input')) for (const person of EMP) draw(controlIn(person.id, '.acts')!, actsOf(person))

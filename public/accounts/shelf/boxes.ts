@@ -16,14 +16,14 @@ const percent = (fraction: number | null) => (fraction === null ? '' : `${(fract
 const asText = (figure: number | null | undefined) => String(figure ?? '')
 
 /** Whether a figure is held as text, because it is no number, such as 60+5. Its box stays open until it is corrected. */
-const isUnread = (figure: unknown) => typeof figure === 'string'
+const isNoNumber = (figure: unknown) => typeof figure === 'string'
 
 /**
  * Once somebody has typed a retail price, the markup box is read-only and shows the markup that this price amounts to. `rateState` does the same with
  * typed labor dollars and the hourly rate.
  */
 export function markupState(line: Line, { price }: Figures): BoxState {
-  if (price.retailIsManual && !isUnread(line.markup)) {
+  if (price.retailIsManual && !isNoNumber(line.markup)) {
     return {
       readOnly: true,
       value: rnPct(price.markup),
@@ -40,7 +40,7 @@ export function markupState(line: Line, { price }: Figures): BoxState {
 }
 
 export function rateState(line: Line, { labor }: Figures): BoxState {
-  if (labor.isManual && !isUnread(line.labor_rate)) {
+  if (labor.isManual && !isNoNumber(line.labor_rate)) {
     return {
       readOnly: true,
       value: fixed(labor.rateInForce),

@@ -1,7 +1,7 @@
 // What the card Products / Pricing says of the shelf: how many lines it has, and what is wrong with them. Also the head of the printed sheet.
 import { rnToday, usDay } from '../../session/index.ts'
 import { $, counted, html, redraw } from '../../theme/index.ts'
-import { isUnread, page, settingsOf } from '../state.ts'
+import { isPartUnread, page, settingsOf } from '../state.ts'
 import { rateText } from './figures.ts'
 import { resolveProduct, shelf, shelfDupes } from './lines.ts'
 import { num } from './pricing.ts'
@@ -11,7 +11,7 @@ export function shelfSummary(twice = shelfDupes()): void {
   const lines = shelf.SHELF.filter(({ part_no }) => part_no.trim())
   // How many lines have a part that the catalogue lacks.
   const unknown = lines.filter(({ part_no }) => !resolveProduct(part_no)).length
-  redraw($('shelfCount'), isUnread('shelf', lines) ? 'not read' : counted(lines.length, 'line'))
+  redraw($('shelfCount'), isPartUnread('shelf', lines) ? 'not read' : counted(lines.length, 'line'))
   redraw(
     $('shelfSub'),
     html`What this account carries and how deep. The stock level is a target you can change — what actually gets ordered is decided
