@@ -18,26 +18,22 @@ export function rnAgeWords(ms: number): string {
   return days === 1 ? 'a day old' : `${days} days old`
 }
 
-export function heldRemark(
-  { held, oldest, now, failed, asks, docs, unsigned, open, isSignedOut }: OutboxSummary,
-  isOffline: boolean,
-): Remark {
+/** What happens next with held work, or what somebody has to do. */
+function whatNext({ held, failed, asks, unsigned, open, isSignedOut }: OutboxSummary, isOffline: boolean): string {
+  if (failed) return `${failed} would not send — open Visits to look.`
+  if (asks) return `The date of ${asks === 1 ? 'a call' : `${asks} calls`} may be wrong — open Visits to correct it.`
+  if (unsigned === held) return 'It waits here to be signed.'
+  if (isSignedOut) return 'Sign in to send it.'
+  if (open === held && !isOffline) return 'It sends by itself once you leave this call.'
+  return 'It sends by itself when the signal returns.'
+}
+
+export function heldRemark(summary: OutboxSummary, isOffline: boolean): Remark {
+  const { held, oldest, now, failed, docs } = summary
   const heldWords = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
-  /** What happens next with the held work, or what somebody has to do. */
-  const next = failed
-    ? `${failed} would not send — open Visits to look.`
-    : asks
-      ? `The date of ${asks === 1 ? 'a call' : `${asks} calls`} may be wrong — open Visits to correct it.`
-      : unsigned === held
-        ? 'It waits here to be signed.'
-        : isSignedOut
-          ? 'Sign in to send it.'
-          : open === held && !isOffline
-            ? 'It sends by itself once you leave this call.'
-            : 'It sends by itself when the signal returns.'
   return {
     tone: failed ? 'bad' : 'warn',
-    text: `${heldWords} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${next}`,
+    text: `${heldWords} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${whatNext(summary, isOffline)}`,
   }
 }
 

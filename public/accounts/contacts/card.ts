@@ -1,10 +1,9 @@
 // The contacts in an account's record. They are part of the settings card, and saved after it.
-import { norm } from '../../session/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { page } from '../state.ts'
 import { allContacts, liveContacts, saveContacts, seedContacts } from './editor.ts'
 import { whyUntitled, type Contact, type TypedContact } from './records.ts'
-import { loadStoreLogins, loginStays } from './logins.ts'
+import { loadStoreLogins, loginsLeft } from './logins.ts'
 
 export const contactsCard: RecordCard<Contact[], TypedContact[]> = {
   at: 'f_people',
@@ -15,11 +14,7 @@ export const contactsCard: RecordCard<Contact[], TypedContact[]> = {
   retype: contacts => seedContacts('f_', contacts),
   async save({ id }, now, was) {
     const untitledWords = whyUntitled(now)
-    // A contact who has left is often replaced by typing over the name and the email address. The login stays.
-    const typedOver = (page.CONTACTS.get(id) ?? []).filter(
-      ({ email }) => !now.some(contact => norm(contact.email) === norm(email)),
-    )
-    const note = typedOver.flatMap(({ email }) => loginStays(email) ?? []).join(' ')
+    const note = loginsLeft(page.CONTACTS.get(id) ?? [], now)
     const why = untitledWords ?? (await saveContacts(id, now, was))
     return why === null
       ? { note }

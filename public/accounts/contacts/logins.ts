@@ -1,10 +1,10 @@
 // Who can sign in at a store. A contact has a login if both have the same email address.
 import { rnFetchAll, type Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnRoleLabel } from '../../session/index.ts'
+import { norm, rnRoleLabel } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
-import type { TypedContact } from './records.ts'
+import type { Contact, TypedContact } from './records.ts'
 
 /** Somebody who can sign in for a store, to see its figures. */
 type StoreLogin = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role'>
@@ -26,20 +26,20 @@ export async function loadStoreLogins({ id }: { id: string }): Promise<void> {
   await changed('logins')
 }
 
-const normalEmail = (email: string | null | undefined) => (email ?? '').trim().toLowerCase()
-
 /** The login of this store that has the email address. */
 export const loginWith = (email: string): StoreLogin | undefined =>
-  LG_PROFS.find(login => normalEmail(email) && normalEmail(login.email) === normalEmail(email))
+  LG_PROFS.find(login => norm(login.email) === norm(email))
 
-/** What to say when a contact with this email address is no longer on the list, but can still sign in. */
-export function loginStays(email: string | null): string | undefined {
-  const login = loginWith(email ?? '')
-  return (
-    login &&
-    `${login.email} can still sign in and see this store’s costs. A distributor admin can delete the login, under Home › Users.`
-  )
-}
+/** Says who can still sign in though their contact is gone. Somebody who has left is often replaced by typing over the name and the email address. */
+export const loginsLeft = (before: Contact[], now: Contact[]): string =>
+  before
+    .filter(({ email }) => !now.some(contact => norm(contact.email) === norm(email)))
+    .flatMap(({ email }) => loginWith(email ?? '')?.email ?? [])
+    .map(
+      email =>
+        `${email} can still sign in and see this store’s costs. A distributor admin can delete the login, under Home › Users.`,
+    )
+    .join(' ')
 
 /** The button for a contact's login. It also tells whether there is one. */
 export function loginCell({ email }: TypedContact): Markup {

@@ -241,12 +241,14 @@ export const textAt = (key: string, values: ReadonlyMap<string, string> = spiff.
   values.get(key) ?? (isDollarBox(key) ? '0.00' : '0')
 
 /** The number in a text; null without one. `2 1/2` is 2.5. */
-export function figureIn(text: string): number | null {
+function countIn(text: string): number | null {
   const [, whole = 0, part, parts] = /^\s*(?:(\d+)\s+)?(\d+)\/([1-9]\d*)\s*$/.exec(text) ?? []
   return part ? Number(whole) + Number(part) / Number(parts) : numberIn(text)
 }
+/** Whether a text is no number, such as 1+1. A blank one is 0. */
+export const isNoFigure = (text: string): boolean => text.trim() !== '' && countIn(text) === null
 /** The number in a text; 0 without one. */
-export const figure = (text: string): number => figureIn(text) ?? 0
+export const figure = (text: string): number => countIn(text) ?? 0
 /** The number in a box. */
 export const valueAt = (key: string): number => figure(textAt(key))
 /** The dollars in a box of which `COUNTS` has no text. While these are no number, such as 12+3, the amount stays the one that the box was drawn with. */

@@ -163,12 +163,10 @@ export const listedAgain = (people: Person[], stored: StoredPerson[]): StoredPer
   )
 
 /** Whether two names have a word in common. Somebody who marries keeps the first name, and a typo is mostly in one word only. */
-const haveCommonWord = (one: string, other: string) => {
-  const words = norm(one).split(' ')
-  return norm(other)
+const haveCommonWord = (one: string, other: string) =>
+  norm(one)
     .split(' ')
-    .some(word => words.includes(word))
-}
+    .some(word => norm(other).split(' ').includes(word))
 
 /** Whose account number somebody else may have now, in words: the person's name was typed over, and the number has stayed. */
 export const typedOverWords = (stored: Employee[], now: SavedPerson[]): string[] =>

@@ -1,11 +1,9 @@
 // Finds out whether the name of a new price list, or the number of a new product, is taken already or too close to another one.
-import { exactPart, normPart, partKey } from '../../session/index.ts'
+import { exactPart, norm, normPart, partKey } from '../../session/index.ts'
 import type { Product } from '../state.ts'
 
-const inOneSpelling = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
-
 /** Whether two price lists have the same name. Capitals and extra blanks don't count, because imports ignore them when they look for a list. */
-export const sameName = (one: string, other: string): boolean => inOneSpelling(one) === inOneSpelling(other)
+export const sameName = (one: string, other: string): boolean => norm(one) === norm(other)
 
 type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>
 

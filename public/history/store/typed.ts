@@ -42,9 +42,7 @@ export function fillBox(box: HTMLInputElement, stored: string): void {
 }
 
 /** Saves the text of a box, once all that was typed before it is saved or refused. */
-export const saveBox = ({ name, value }: HTMLInputElement, save: Save): void => queueSave(name, value, save)
-
-function queueSave(name: string, text: string, save: Save): void {
+export function saveBox({ name, value: text }: Pick<HTMLInputElement, 'name' | 'value'>, save: Save): void {
   const typed = { text, save, isUnderWay: true }
   unsaved.set(name, typed)
   // False if somebody has typed in the box again since. The newer text is then saved instead.
@@ -81,7 +79,7 @@ async function mayGo(): Promise<boolean> {
 export function wireTyping(): void {
   // What could not be saved is sent again when the backend answers.
   addEventListener('rn-data-again', () => {
-    for (const [name, { text, save, isUnderWay }] of unsaved) if (!isUnderWay) queueSave(name, text, save)
+    for (const [name, { text: value, save, isUnderWay }] of unsaved) if (!isUnderWay) saveBox({ name, value }, save)
   })
   document.addEventListener('input', ({ target }) => {
     const box = target as HTMLInputElement

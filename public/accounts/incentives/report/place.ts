@@ -5,7 +5,7 @@ import { page, type Product } from '../../state.ts'
 import { oemBrand } from '../makers.ts'
 import {
   countKey,
-  figureIn,
+  isNoFigure,
   spiff,
   textAt,
   valueAt,
@@ -49,8 +49,7 @@ function columnFor(group: CountedGroup, product: Product): Column | undefined {
 export function addCount(person: Payee, column: Column, qty: number): void {
   const key = countKey(person.id, column.id)
   const text = textAt(key)
-  const isUnread = text.trim() && figureIn(text) === null
-  spiff.COUNTS.set(key, isUnread ? `${text}+${qty}` : String(toCents(valueAt(key) + qty)))
+  spiff.COUNTS.set(key, isNoFigure(text) ? `${text}+${qty}` : String(toCents(valueAt(key) + qty)))
 }
 
 /** Notes money that a commission report pays a person as a sum, without a count. */

@@ -19,7 +19,7 @@ import {
   boxKeys,
   cardContent,
   figure,
-  figureIn,
+  isNoFigure,
   isTurnedIn,
   isWeekOver,
   redraw,
@@ -78,8 +78,9 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   return answer === 'off' ? oldLines : answer && []
 }
 
-/** Ends each question about money that a save leaves out. */
-const notKept = '\n\nWhat is left out is lost; Cancel keeps it.'
+/** Asks before a save leaves out money. `words`: what it leaves out. */
+const mayLeaveOut = (words: string): Promise<boolean> =>
+  rnConfirm(`${words} Carry on?\n\nWhat is left out is lost; Cancel keeps it.`, { ok: 'Continue' })
 
 /** Asks before a save leaves out money of a commission report that nobody has been given yet. */
 async function agreesToLeaveOut(): Promise<boolean> {
@@ -88,24 +89,20 @@ async function agreesToLeaveOut(): Promise<boolean> {
     const [have, them] = unplacedLines.length === 1 ? ['has', 'it'] : ['have', 'them']
     const holding = money(sum(unplacedLines.map(({ amount }) => amount)))
     const words = `${counted(unplacedLines.length, 'line')} from the report ${have} no column on this grid and no answer yet, holding ${holding}.`
-    if (!(await rnConfirm(`${words}\n\nSaving now leaves ${them} out. Carry on?${notKept}`, { ok: 'Continue' })))
-      return false
+    if (!(await mayLeaveOut(`${words}\n\nSaving now leaves ${them} out.`))) return false
   }
   // Money that a commission report has for the store's parts people, and that none of them has been given yet.
   const pot = unsharedPartsMoney()
   if (pot > 0) {
     const words = `${money(pot)} of the report’s parts money is not given to anybody yet.`
-    if (!(await rnConfirm(`${words}\n\nSaving now leaves it out. Carry on?${notKept}`, { ok: 'Continue' })))
-      return false
+    if (!(await mayLeaveOut(`${words}\n\nSaving now leaves it out.`))) return false
   }
   if (!unassignedPayees.length) return true
   const are = unassignedPayees.length === 1 ? 'is' : 'are'
   const holding = money(sum(unassignedPayees.flatMap(({ spiff: spiffMoney, oem }) => [spiffMoney, oem])))
   const words = `${counted(unassignedPayees.length, 'payee')} from the report ${are} still unassigned, holding ${holding} between them:`
   const names = unassignedPayees.map(({ name }) => name).join(', ')
-  return rnConfirm(`${words}\n\n${names}\n\nSaving now pays everybody else and leaves them out. Carry on?${notKept}`, {
-    ok: 'Continue',
-  })
+  return mayLeaveOut(`${words}\n\n${names}\n\nSaving now pays everybody else and leaves them out.`)
 }
 
 /** Asks before a save empties the week. `lines`: how many are deleted; null where nobody knows, after a save without an answer. */
@@ -127,7 +124,7 @@ function sourceFields(): Partial<Run> {
 
 /** Names a box that holds something that is no number, such as 12+3, and would count as 0; blank if there is none. */
 function whyUnread(): string {
-  const key = boxKeys().find(key => textAt(key).trim() && figureIn(textAt(key)) === null)
+  const key = boxKeys().find(key => isNoFigure(textAt(key)))
   if (!key) return whyUnreadIn('#spiffBody')
   // While a section is shut, its boxes are not on the page.
   const box = document.querySelector(`[data-key="${key}"]`)
