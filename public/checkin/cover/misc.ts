@@ -74,7 +74,7 @@ export function typeReceiptsAgain({ lines, known }: ReturnType<typeof typedRecei
 
 const lineHtml = ({ id }: Misc) => html`<div class="line" data-receipt="${id}">
   <input class="what" placeholder="what it was for" aria-label="What it was for">
-  <input data-number step="0.01" inputmode="decimal" aria-label="Amount">
+  <input data-number inputmode="decimal" aria-label="Amount">
   <button type="button" class="btn quiet sm noprint" title="Remove this receipt" aria-label="Remove this receipt">×</button>
 </div>`
 

@@ -122,7 +122,7 @@ export async function rnShortPick(
       <tbody>${pickLines.map(
         ({ line, asked, qty }) => html`<tr>
         <td class="mono">${line.part_no}</td><td>${line.description}</td><td class="n">${asked}</td>
-        <td class="n"><input class="mini num" data-number inputmode="numeric" min="0" max="${asked}" step="1" value="${qty}"
+        <td class="n"><input class="mini num" data-number inputmode="numeric" min="0" value="${qty}"
           aria-label="Going of ${line.part_no}"></td>
       </tr>`,
       )}</tbody>

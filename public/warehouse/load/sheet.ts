@@ -79,7 +79,7 @@ const casesOf = (line: PullLine): string =>
 function row(line: PullLine, sum: number | undefined): Markup {
   const { id, bill_no, description, qty_requested, pulled } = line
   const remarks = remarksOn(line, sum)
-  const box = html`<input data-number min="0" step="0.001" inputmode="decimal" autocomplete="off" class="num" value="${pulled}" aria-label="Pulled: ${bill_no}">`
+  const box = html`<input data-number min="0" inputmode="decimal" autocomplete="off" class="num" value="${pulled}" aria-label="Pulled: ${bill_no}">`
   return html`<tr data-id="${id}">
     <td class="mono">${bill_no}</td><td>${description}${remarks && html`<small class="gold">${remarks}</small>`}</td><td class="n muted">${tidy(qty_requested)}</td>
     <td class="n noprint${isShort(line) && ' short'}">${isEditable() ? box : pulled}</td><td class="n cases">${casesOf(line)}</td></tr>`
