@@ -27,7 +27,7 @@ const load = newest(
     page.DROP_UNREAD = (doc.error ?? lines.error)?.message ?? ''
     page.LETTERHEAD = letterhead
     if (!page.DROP_UNREAD) removeMessage(unreadBefore)
-    if (page.DROP) await changed('drop')
+    if (page.DROP && isShowing('drop')) await changed('drop')
     return !page.DROP_UNREAD
   },
 )
@@ -65,7 +65,7 @@ export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   }
   tell('dropMsg', page.DROP_UNREAD && unreadWords())
   show('drop')
-  // A signature that the tab has kept for this delivery comes back only while the delivery shows.
+  // Draws the delivery. It has to show by now, or a signature that the tab has kept for it would not come back.
   await changed('drop')
 }
 
