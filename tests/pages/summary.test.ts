@@ -1493,12 +1493,22 @@ test('the warehouse hears of an order for the next load, and the store of its ca
   await pad.addInitScript(() => Object.assign(navigator, { share: async () => {} }))
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, pad)
   await page.locator('#v-sheet.on').waitFor()
-  await summary()
-  const more = async (entry: string) => {
+  const more = async (entry: string, opens = '#rnMail [name=subject]') => {
     await page.locator('#sumMore').click()
     await page.locator(entry).click()
-    await page.locator('#rnMail [name=subject]').waitFor()
+    await page.locator(opens).waitFor()
   }
+  // Without a date of call, the rep is led back to the sheet, and what can't be read goes along.
+  const date = page.locator('#visitDate')
+  await date.fill('')
+  await summary()
+  await row('A').locator('[data-box]').fill('3+3')
+  await more('#sumWh', '#v-sheet.on')
+  const order = row('A', '#sheetRows').locator('[data-box=order]')
+  expect(await order.inputValue()).toBe('3+3')
+  await date.fill('2026-10-13')
+  await order.fill('6')
+  await summary()
   const text = () => page.locator('#rnMail [name=text]').inputValue()
   await more('#sumWh')
   expect(

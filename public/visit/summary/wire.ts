@@ -1,10 +1,9 @@
 // Handles presses on the summary's links and buttons outside its rows, for instance Save.
-import { boxOf, isUnread, tell, withButtonOff } from '../../page/index.ts'
+import { boxOf, tell, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
 import { goToDoc } from '../paper/status.ts'
 import { persist } from '../save/persist.ts'
-import { rowOf } from '../sheet/draw.ts'
 import { page, whenChanged } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { sumAction } from './action.ts'
@@ -15,7 +14,7 @@ import { wireSummaryRows } from './typed.ts'
 /** Saves the call from its summary. */
 async function save(): Promise<void> {
   if (!boxOf('visitDate').value) {
-    goBack()
+    backToSheet()
     return tell('sheetMsg', 'A date of call is needed before this can be saved.')
   }
   const visit = page.VISIT
@@ -28,16 +27,6 @@ async function save(): Promise<void> {
   await openSummary()
   if (isLeft()) return
   tell('sumMsg', saved.paper.note ? `Saved.${saved.paper.note}` : savedWords(), saved.paper.failed ? 'bad' : 'ok')
-}
-
-/** Goes back to the sheet. What is no number, such as 12+3, is in no line of the call, so it is put into the sheet's boxes. */
-function goBack(): void {
-  const unread = [...$('sumRows').querySelectorAll<HTMLInputElement>('[data-box]')].filter(isUnread)
-  backToSheet()
-  for (const box of unread) {
-    const row = rowOf(Number(box.closest<HTMLElement>('[data-line]')!.dataset.line))!
-    row.querySelector<HTMLInputElement>('[data-box=order]')!.value = box.value
-  }
 }
 
 export function wireSummary(): void {
@@ -53,12 +42,12 @@ export function wireSummary(): void {
     $('toSummary').focus()
     $('toSummary').click()
   })
-  $('sumBack').addEventListener('click', goBack)
+  $('sumBack').addEventListener('click', backToSheet)
   $('sumSave').addEventListener('click', () => void save())
   $('crumbSum').addEventListener('click', event => {
     if (!(event.target as Element).closest('.toSheet')) return
     event.preventDefault()
-    goBack()
+    backToSheet()
   })
   for (const id of ['sumOnPaper', 'sumDocs', 'sheetPaper']) {
     $(id).addEventListener('click', event => {
