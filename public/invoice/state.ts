@@ -91,7 +91,10 @@ export const mayChangeClosedPo = (): boolean => page.DIST.rep_po_after_close !==
 /** Shows the list, or one document. */
 export const { show } = views<'list' | 'doc'>()
 
-/** What may change. `list`: the rows of the list. `older`: the document in `OLDER`. `doc`: another document shows, or the same one has changed. `paper`: only what is printed on it. */
+/**
+ * What may change. `list`: the rows of the list. `older`: the document in `OLDER`. `doc`: another document shows, or the same one has changed. `paper`:
+ * only what is printed on it.
+ */
 export const { changed, whenChanged } = changes<'list' | 'older' | 'doc' | 'paper'>()
 
 /** The week that a document is booked in. */

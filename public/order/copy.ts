@@ -18,7 +18,7 @@ async function copy(): Promise<void> {
     // Pasted as plain text, a part number such as 0120 would lose its zero, and another part would be ordered.
     const warning = way === 'plain' && lines.length ? ' as plain text — format Part as text before pasting' : ''
     page.COPIED = text
-    // Until it is placed, colleagues don't know of the order, and its special orders are suggested again.
+    // Until the order is placed, colleagues don't know of it, and its special orders are suggested again.
     const next = lines.length && text !== page.PLACED ? ' Once you have sent it, place it here, too.' : ''
     tell('orderMsg', `Copied ${counted(lines.length, 'line')}${warning}.${next}`, 'ok')
   } catch (error) {

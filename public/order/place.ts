@@ -73,11 +73,10 @@ async function wasPlacedBefore(): Promise<boolean> {
   if (unread || !lines.data.length) return !!unread
   unanswered.answered(actName())
   page.WAITING?.push(id)
-  // The lines of the placed order, and those that the page shows now.
+  // The lines of the placed order.
   const onFile = lines.data.map(({ part_no, qty_requested }) => ({ part_no, qty: Number(qty_requested) }))
-  const shown = linesToBuy().map(({ part_no, qty }) => ({ part_no, qty }))
   const specials = specialsOnIt.data!.map(special => special.id)
-  if (JSON.stringify(onFile) === JSON.stringify(shown)) {
+  if (orderText(onFile) === orderText(linesToBuy())) {
     notePlaced(typedLinesText())
     sayPlaced('Placed', onFile, specials)
   } else {

@@ -87,6 +87,7 @@ export function totals(): void {
   tellSum('oUnits', sum(lines.map(ordered)), 'unit')
   tellSum('oCases', sum(lines.map(casesOf)), 'full case')
   tellSum('oSpecials', sum(page.LINES.map(({ special }) => special)), 'special-order unit')
+  // If a quantity can't be read, the button stays, and a press on it names the part.
   $<HTMLButtonElement>('orderPlace').disabled =
     page.isPlacing || page.LINES.every(({ order }) => !order.trim() || numberIn(order) === 0)
 }

@@ -96,9 +96,14 @@ export const linesOfFinished = (saved: CallLine[]): Line[] =>
 export const comingOffShelf = (lines: Line[]): string[] =>
   lines.filter(({ deactivate }) => deactivate).map(({ part_no }) => part_no)
 
-/** Says which parts a save has taken off the store's shelf, in words that follow "Saved." Blank if there are none. `parts`: their numbers. */
-export const offShelfWords = (parts: string[]): string =>
-  parts.length ? ` ${withAnd(parts)} ${parts.length > 1 ? 'are' : 'is'} off this account's shelf.` : ''
+/**
+ * Says which parts a save takes off the store's shelf, in words that follow "Saved." Blank if there are none. To be called before the save: after it,
+ * the lines don't tell any more.
+ */
+export function offShelfWords(lines: Line[]): string {
+  const parts = comingOffShelf(lines)
+  return parts.length ? ` ${withAnd(parts)} ${parts.length > 1 ? 'are' : 'is'} off this account's shelf.` : ''
+}
 
 /** How much the store sells of a part; null if its past calls don't tell. */
 function demandFor(line: Line): Demand | null {

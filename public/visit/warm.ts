@@ -143,11 +143,10 @@ async function prepareAll(run: number): Promise<void> {
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return
   // When each store was last made ready for work without signal, by the store's id and its past calls (`stateOf`).
   const seen = warmSeen()
-  const midnight = new Date(rnTrueNow()).setHours(0, 0, 0, 0)
   // The stores that aren't ready for work without signal, or were made ready yesterday: new prices may begin today.
   const due = page.ACCTS.filter(({ id }) => {
     const at = seen[stateOf(id)]
-    return !isFresh(at) || at! < midnight
+    return !isFresh(at) || rnToday(at) < rnToday()
   })
   if (!due.length) return
   const soon = await storesCalledSoon()

@@ -24,9 +24,6 @@ export type SayArguments = [words: Markup | string, tone?: Tone]
 /** Says what a press on a button has done, where the rep is looking: at the document, or at the list if the document is gone. */
 export const say = (...said: SayArguments): void => tell(page.SHOWING ? 'docMsg' : 'listSub', ...said)
 
-/** Whether the document on screen could not be read again, so that it may be out of date. */
-let isStale = false
-
 /** Reads a document with all that the page shows beside it, such as the other documents of its call. */
 export const paperRead = early((id: string) => rnReadPaper(client, id))
 
@@ -50,8 +47,8 @@ async function readDoc(id: string): Promise<boolean> {
   if (request !== requestCount) return false
   lastAnswered = request
   page.DOC_UNREAD = error?.message ?? ''
-  isStale = !!error && page.SHOWING?.id === id
-  if (isStale) return false
+  // The document on screen stays if it can't be read again, although it may be out of date.
+  if (error && page.SHOWING?.id === id) return false
   if (!paper) {
     closeDoc()
     if (error) say(`Could not open the document: ${error.message}`)
@@ -81,7 +78,7 @@ export async function drawHanded(id: string): Promise<void> {
 /** Shows the document that came with the answer to a change, such as a signature; or the list, if the document is gone. */
 export async function showPaper(paper: PaperView | null | undefined): Promise<void> {
   lastAnswered = ++requestCount
-  isStale = false
+  page.DOC_UNREAD = ''
   const listLoad = load()
   if (paper) return drawDoc(paper)
   closeDoc()
@@ -127,8 +124,8 @@ export function wireOpen(): void {
     if (id !== page.SHOWING?.id) void openDoc(id)
   })
   addEventListener('rn-data-again', () => {
-    // A stale document isn't read again while another one is being opened.
-    if (isStale && page.SHOWING && lastAnswered === requestCount) void readDoc(page.SHOWING.id)
+    // A document that may be out of date isn't read again while another one is being opened.
+    if (page.DOC_UNREAD && page.SHOWING && lastAnswered === requestCount) void readDoc(page.SHOWING.id)
   })
   addEventListener('popstate', () => {
     const id = rnParam('i')

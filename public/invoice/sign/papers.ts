@@ -34,30 +34,30 @@ export interface Chosen {
   po: string | null
 }
 
-type Id = Pick<CallPaper, 'id'>
-const boxIn = ({ id }: Id, box: string) => $('signDocs').querySelector<HTMLInputElement>(`[data-paper="${id}"] ${box}`)!
-const tickOf = (paper: Id) => boxIn(paper, '[type=checkbox]')
-const poBoxOf = (paper: Id) => boxIn(paper, '.po')
+/** A document's box in the window, by the document's id. */
+const boxIn = (id: string, box: string) => $('signDocs').querySelector<HTMLInputElement>(`[data-paper="${id}"] ${box}`)!
+const tickOf = (id: string) => boxIn(id, '[type=checkbox]')
+const poBoxOf = (id: string) => boxIn(id, '.po')
 
 export const signDocsChosen = (): Chosen[] =>
-  SIGN_DOCS.filter(paper => tickOf(paper).checked).map(paper => ({
+  SIGN_DOCS.filter(({ id }) => tickOf(id).checked).map(paper => ({
     paper,
-    po: poBoxOf(paper).value.trim() || null,
+    po: poBoxOf(paper.id).value.trim() || null,
   }))
 
 /** What the window holds for each document: whether it is ticked, and its purchase order number. */
 export const enteredDocs = () =>
-  SIGN_DOCS.map(paper => ({ id: paper.id, isTicked: tickOf(paper).checked, po: poBoxOf(paper).value }))
+  SIGN_DOCS.map(({ id }) => ({ id, isTicked: tickOf(id).checked, po: poBoxOf(id).value }))
 
 /** Puts back what `enteredDocs` has answered before. The window has to list the same documents. */
 export function enterDocs(docs: ReturnType<typeof enteredDocs>): void {
-  for (const doc of docs) {
-    tickOf(doc).checked = doc.isTicked
-    poBoxOf(doc).value = doc.po
+  for (const { id, isTicked, po } of docs) {
+    tickOf(id).checked = isTicked
+    poBoxOf(id).value = po
   }
 }
 
 /** Locks the choice of documents after an answer was lost. The signature may have landed for these, so it is sent again for the same ones. */
 export function lockChosen(): void {
-  for (const paper of SIGN_DOCS) tickOf(paper).disabled = true
+  for (const { id } of SIGN_DOCS) tickOf(id).disabled = true
 }

@@ -158,7 +158,7 @@ function fillSheet(
   isKnown: boolean,
 ): Restored | null {
   // A part may be typed below the sheet and not added yet. It stays when the same store is opened again, unless the rep starts a new call there.
-  if (startsNew || page.VISIT?.account_id !== account.id) for (const box of ['addPart', 'addQty']) boxOf(box).value = ''
+  if (startsNew || page.VISIT?.account_id !== account.id) boxOf('addPart').value = boxOf('addQty').value = ''
   keepCall(account, chosen, sheet, isKnown)
   keepPaper(sheet.paper)
   keepRequests(sheet.requests)

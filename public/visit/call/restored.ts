@@ -19,7 +19,7 @@ export function sayCallMissing({ id }: Account): void {
     )
 }
 
-/** Runs for “Start clean instead”, which deletes the unsaved work on the sheet. The rep is asked as before “Start new”. */
+/** Deletes the unsaved work on the sheet, for “Start clean instead”. The rep is asked first, as for “Start new”. */
 async function startClean(openWithout: () => void): Promise<void> {
   const account = page.ACCOUNT!
   const draft = draftOf(account.id)

@@ -59,7 +59,7 @@ let NOT_STORES = new Set<string>()
  * Reads the territory's stores, which accounts of any territory are internal (the throw-away account, for instance), and the territory's retired
  * stores with a call in progress.
  */
-export const readAccounts = early((territory: string) =>
+const readAccounts = early((territory: string) =>
   Promise.all([
     client
       .from('accounts')

@@ -3,7 +3,7 @@ import { rnRaiseFinished, type Raise, type VisitJob } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { comingOffShelf, offShelfWords } from '../lines.ts'
+import { offShelfWords } from '../lines.ts'
 import { quantityProblem, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
@@ -134,8 +134,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     tell('sheetMsg', 'A date of call is needed.')
     throw alreadyTold()
   }
-  // The parts that come off the store's shelf with the call's save.
-  const offShelf = comingOffShelf(page.LINES)
+  const shelfNote = offShelfWords(page.LINES)
   const inputs = await readOrSave(visit, account)
   if (!inputs) return raiseOffline(forDelivery)
   if (forDelivery) await askToDeliver(inputs)
@@ -153,7 +152,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const before = page.PAPER
   if (open) {
     const raised = withoutOthers(await openExisting(open, forDelivery, requests), orderedLines(), forDelivery)
-    const note = requestNote(asked, raised) + offShelfWords(offShelf)
+    const note = requestNote(asked, raised) + shelfNote
     return openedOutcome(raised, before, note, otherNote(orderedLines(), forDelivery))
   }
 
@@ -211,7 +210,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
       raised,
     ) +
     otherNote(orderedLines(), forDelivery) +
-    offShelfWords(offShelf)
+    shelfNote
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
   if (!billable.length) {
     const { note: changesNote, failed } = paperNoteOf(raised.followed)

@@ -26,7 +26,7 @@ import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft
 import { HELD, heldCounts, heldVisitJob, loadHeld, replaceableOn } from '../held/jobs.ts'
 import { orderDiffers } from '../held/order.ts'
 import { loadAll } from '../list/list.ts'
-import { comingOffShelf, offShelfWords } from '../lines.ts'
+import { offShelfWords } from '../lines.ts'
 import { notNumbers } from '../not-numbers.ts'
 import { freePaper } from '../paper/status.ts'
 import { paperNoteOf, type PaperNote } from '../paper/save-note.ts'
@@ -197,8 +197,7 @@ async function save(
   const draftTime = draftFlush()
   // How the sheet read when it was sent (`sheetSnapshot`).
   let sentSheet = sheetSnapshot()
-  // The parts that this save takes off the shelf. After the save, their lines don't say so any more.
-  const offShelf = comingOffShelf(lines)
+  const shelfNote = offShelfWords(lines)
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
   // If the rep saves again before the answer comes, the second save has to count as the later one.
@@ -234,7 +233,7 @@ async function save(
     // Whether the rep reads on this screen what happened to the paper. If not, the Visits list will say it.
     const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
     rnPaperToCheck.note(answer.saved, isTold ? null : answer.followed)
-    paper.note += offShelfWords(offShelf)
+    paper.note += shelfNote
     if (isHere() && tells) paper.note += clashWords(answer.clashes)
     else rnClashes.note(answer.saved, answer.clashes)
   }

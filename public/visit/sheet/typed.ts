@@ -32,7 +32,7 @@ function followCount(line: Line): void {
 /** Marks a part to come off the shelf with the next save, or to stay after all. A part that was added on this call goes at once. */
 function drop(i: number): void {
   const line = page.LINES[i]!
-  // Without a part that was added on this call, the sheet is drawn again, and would lose what is no number in the other rows.
+  // When a part that was added on this call goes, the sheet is drawn again, and would lose what is no number in the other rows.
   const refused = line.newShelf && whyUnreadIn(`#sheetRows tr:not([data-line="${i}"])`)
   if (refused) return tell('sheetMsg', refused)
   draftSave()
@@ -107,6 +107,12 @@ function addPartLine(): void {
   boxOf('addPart').focus()
 }
 
+/** Names the part that is typed below the sheet and isn't on the call, because the rep forgot to press Add; blank if there is none. */
+export function notAdded(): string {
+  const part = !page.READONLY && typedIn('addPart')
+  return part ? `${part} is typed on the sheet, but not added.` : ''
+}
+
 export function wireTyped(): void {
   const rows = $('sheetRows')
   const lineAt = (target: EventTarget | null) => {
@@ -117,6 +123,7 @@ export function wireTyped(): void {
     const box = target as HTMLInputElement
     const { i, line } = lineAt(box)
     if (!line || !box.dataset.box) return
+    // A count below 0 is taken for blank, like 12+3: nothing is suggested for it.
     onTyped[box.dataset.box]?.(line, isUnread(box) ? '' : box.value)
     redrawRow(i)
     totals()

@@ -33,7 +33,7 @@ let lastMessage = ''
 async function turnDownLine(line: Line): Promise<void> {
   const [arrival, account] = [arrivedFor(line) ?? awayFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return
-  // The summary then lists only what is ordered, and would lose an order that is no number.
+  // After a turn-down, the summary lists only what is ordered, and would lose an order that is no number.
   const refused = isShowing('sum') && notNumbers()
   if (refused) return tell('sumMsg', refused)
   const turndown = await turnDown(
