@@ -95,11 +95,16 @@ test('a week is counted, saved, corrected and cleared', async () => {
   await cell(page, 'Amy Lee', 'service').fill('1+1')
   await saveCounts(page)
   await settles(() => said(page)).toMatch(/ of Amy Lee can’t be read\. Type it again, or empty its box\.$/)
+  // Only boxes with 0 are muted: the one to correct has to be seen.
+  const muted = () =>
+    page.locator('#cardSpiff .nil').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))
+  expect(await muted()).toEqual(['0', '0', '0', '0'])
   // While its section is shut, the box is not on the page.
   await page.locator('#cardSpiff [data-group=advisor] h3 button').click()
   await saveCounts(page)
   await settles(() => said(page)).toBe('“1+1” can’t be read. Type it again, or empty its box.')
   await page.locator('#cardSpiff [data-group=advisor] h3 button').click()
+  expect(await muted()).toEqual(['0', '0', '0', '0'])
   await cell(page, 'Amy Lee', 'service').fill('4/2')
   await page.locator('#spiffSave').dblclick()
   await settles(() => said(page)).toBe('Saved 3 lines.')

@@ -7,10 +7,10 @@ import { headingOf } from './headings.ts'
 import {
   colMethod,
   countKey,
+  figureIn,
   shareKey,
   spiff,
   textAt,
-  valueAt,
   type Column,
   type CountedGroup,
   type Group,
@@ -72,9 +72,12 @@ const nameCell = (person: Employee, said: Markup | false = false) => html`<th sc
 const personRow = (person: Employee, cells: Markup, said?: Markup | false) =>
   html`<tr data-id="${person.id}" class="${person.retired_at && 'retired'}">${nameCell(person, said)}${cells}</tr>`
 
+/** Whether a box reads 0. Only such a box is muted: a text that is no number, such as 12+3, has to be found and corrected. */
+export const isZero = (key: string): boolean => figureIn(textAt(key)) === 0
+
 /** A box for a count or an amount. `key`: where `spiff.COUNTS` holds the text of the box. */
 const inputCell = (key: string, label: string): Markup =>
-  html`<td><input type="text" inputmode="decimal" autocomplete="off" class="num${!valueAt(key) && ' nil'}" data-key="${key}" value="${textAt(key)}" aria-label="${label}"></td>`
+  html`<td><input type="text" inputmode="decimal" autocomplete="off" class="num${isZero(key) && ' nil'}" data-key="${key}" value="${textAt(key)}" aria-label="${label}"></td>`
 
 /** The tooltip of a column's heading; null where the column can't be changed. */
 function headingTitle(column: Column): string | null {

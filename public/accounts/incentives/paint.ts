@@ -30,10 +30,8 @@ function paintRows(group: CountedGroup, person?: string): void {
     )
     if (!changedColumns.length) continue
     const cells = [...rows[i]!.cells]
-    for (const j of changedColumns) {
-      cells[1 + j * cellsPerColumn]!.firstElementChild!.classList.toggle('nil', !row.counts[j])
-      if (cellsPerColumn > 1) setText(cells[2 + j * cellsPerColumn], earned(row.counts[j]!, row.amounts[j]!))
-    }
+    if (cellsPerColumn > 1)
+      for (const j of changedColumns) setText(cells[2 + j * cellsPerColumn], earned(row.counts[j]!, row.amounts[j]!))
     // Further cells mean that the grid shows cash and card money in columns of their own.
     if (cells.length > 2 + totalsNow.columns.length * cellsPerColumn) {
       setText(cells.at(-3), moneyOrDash(row.cash))

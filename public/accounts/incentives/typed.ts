@@ -9,6 +9,7 @@ import { buildGrid } from './build.ts'
 import { untilIdle } from './busy.ts'
 import { discard, noteNewValues, noteUnsaved, unsavedKeys } from './draft.ts'
 import { foldSection, PAY_METHODS, searchSection } from './face.ts'
+import { isZero } from './grids.ts'
 import { load } from './load.ts'
 import { paintAfterTyping } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
@@ -22,6 +23,7 @@ function takeTyped({ target }: Event): void {
   if (group) return searchSection(group as Group, box.value)
   if (key) {
     typeIn(key, box.value)
+    box.classList.toggle('nil', isZero(key))
     noteUnsaved()
     return paintAfterTyping(key)
   }
