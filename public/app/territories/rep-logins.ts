@@ -84,7 +84,7 @@ async function createLogin(): Promise<void> {
 
 const handoverWords =
   'Their current one stops working immediately, and nothing is emailed — you hand the new one over. ' +
-  'Their devices ask for it within an hour, and need signal then. Lost one? Delete the login instead.'
+  'Their devices ask for it within an hour, and need signal then. Lost a device? Delete the login instead.'
 const overriddenWords =
   'The login service generated its own password instead of the one you typed. ' +
   'The one shown above is the one that works.'
