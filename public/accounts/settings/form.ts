@@ -58,7 +58,7 @@ export function renderForm(prefix: Prefix, grid: Element, checks: Element): void
     checks,
     html`${CHECKS.map(
       ({ column, label, hint, by }) => html`<label class="tick">
-    <input type="checkbox" id="${prefix}${column}"${by && html` checked`}> <span>${label}${hint && html` <small class="muted">${hint}</small>`}</span></label>`,
+    <input type="checkbox" id="${prefix}${column}"${by && html` checked`}> <span>${label}${hint && html` <small class="muted">· ${hint}</small>`}</span></label>`,
     )}`,
   )
   grid.addEventListener('click', event => {
