@@ -50,11 +50,11 @@ export const FIELDS: Field[] = [
     column: 'account_type_id',
     label: 'Type of account',
     kind: 'list',
-    hint: 'how it counts in reporting — not who serves it. Independents are asked how they pay',
+    hint: 'how it counts in reporting — not who serves it',
   },
   text('acct', 'account_no', 'Account #'),
   text('acct', 'oem_account_no', 'OEM account #'),
-  { group: 'acct', column: 'terms', label: 'Terms', kind: 'terms' },
+  { group: 'acct', column: 'terms', label: 'Terms', kind: 'terms', hint: 'independents say how they pay' },
   number('acct', 'call_frequency_weeks', 'Call frequency', { hint: 'in weeks', min: 1, max: 52 }),
   number('acct', 'labor_rate', 'Labor rate', { hint: 'per hour', min: 0, step: 0.01 }),
   number('acct', 'markup', 'Parts markup %', {
