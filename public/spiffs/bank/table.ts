@@ -55,10 +55,10 @@ export function heldNote(rows: PayRow[]): Markup {
   const [rebates, people] = [withoutCard.filter(isRebate), withoutCard.filter(row => !isRebate(row))]
   return html`${
     people.length > 0 &&
-    html`<p class="gold">${people.length} cannot be paid yet — no account number:
+    html`<p class="gold">Once a missing account number is added, copy this week again.
+    ${people.length} cannot be paid yet — no account number:
     ${people.map(({ name, deal }) => `${name} at ${deal}`).join(', ')}.
-    They stay on the list so they are not quietly dropped, and are held back from the copy.
-    Once the number is there, copy this week again.</p>`
+    They stay on the list so they are not quietly dropped, and are held back from the copy.</p>`
   }${
     rebates.length > 0 &&
     html`<p class="muted">${rebates.length} to be paid by check: ${rebates.map(({ name }) => name).join(', ')}.
