@@ -85,6 +85,8 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
   box.autofocus = true
   dialog.setAttribute('closedby', 'none')
   dialog.classList.add('on')
+  // On a phone, the dialog begins below the status bar. It stays there when the bar changes later, because a store may be signing in it just then.
+  dialog.style.setProperty('--bar', document.documentElement.style.getPropertyValue('--rn-status'))
   dialog.showModal()
   raiseBars()
   first?.focus({ preventScroll: true })

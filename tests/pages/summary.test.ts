@@ -99,14 +99,14 @@ const held = (part: string) =>
     part,
   ])
 
-async function onReadyList(): Promise<void> {
-  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+async function onReadyList(screen = {}): Promise<void> {
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00', ...screen })
   await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
 }
 
 /** Opens the store's count sheet from the list, after the signal has gone. */
-async function countInTheDark(): Promise<void> {
-  await onReadyList()
+async function countInTheDark(screen = {}): Promise<void> {
+  await onReadyList(screen)
   await site.line.cut()
   await page.locator('#pickRows tr.click').click()
   await page.locator('#v-sheet.on').waitFor()
@@ -981,10 +981,10 @@ test('without signal the store pays what its paper comes to, each line to the ce
 })
 
 /** Makes an invoice for two units of A without signal. */
-async function invoiceInTheDark(): Promise<void> {
+async function invoiceInTheDark(screen = {}): Promise<void> {
   await onVan({ A: 10 })
   await site.backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
-  await countInTheDark()
+  await countInTheDark(screen)
   await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
   await summary()
   await page.locator('#sumInvoice').click()
@@ -1014,6 +1014,26 @@ const signedAndPaid = () =>
       array(select amount::float from rn_payments where invoice_id = i.id) as paid from rn_invoices i where account_id = $1`,
     [store.id],
   )
+
+test('on a phone without signal, the store sees where to sign, and the pad stays there when the status bar grows', async () => {
+  await invoiceInTheDark(phone)
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await page.locator('#mHeldSign.on').waitFor()
+  await quiet(page)
+  /** Where the status bar ends, the window's heading begins, the pad begins and ends, and the buttons begin. */
+  const edges = () =>
+    page.evaluate(() => {
+      const place = (id: string) => document.getElementById(id)!.getBoundingClientRect()
+      const pad = place('hsPad')
+      return [place('rnOffline').bottom, place('hsTitle').top, pad.top, pad.bottom, place('hsCancel').top]
+    })
+  const before = await edges()
+  expect(before).toEqual([...before].sort((a, b) => a - b))
+  await page.locator('#rnOffline').evaluate(bar => bar.append(' and more'.repeat(30)))
+  const pageBegins = () => page.evaluate(() => parseFloat(getComputedStyle(document.body).paddingTop))
+  await settles(pageBegins).toBeGreaterThan(100)
+  expect((await edges()).slice(1)).toEqual(before.slice(1))
+})
 
 test.each([
   ['charge', []],
