@@ -165,10 +165,12 @@ export function renderHeld(keepsMessage = isSending || jobsAtMessage === jobsNow
   $('heldSub').hidden = $('sendHeld').hidden = !HELD.length
   const failed = HELD.filter(({ status }) => status === 'failed').length
   if (!keepsMessage) tell('heldMsg', failed ? `${failed} would not send.` : '')
-  // Work that was refused three times doesn't send by itself.
+  // Work that was refused three times doesn't send by itself, and neither do today's unsigned documents.
   const next = failed
     ? 'Press Send all to try again.'
-    : 'They send by themselves when the signal returns — or press Send all.'
+    : HELD.every(rnAwaitsInk)
+      ? 'Resume the visit, and the store can sign.'
+      : 'They send by themselves when the signal returns — or press Send all.'
   $('heldSub').textContent = `${heldWords()} on this device only. ${next}`
   draw(
     $('heldList'),
