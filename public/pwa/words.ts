@@ -22,18 +22,23 @@ export function rnAgeWords(ms: number): string {
 function whatNext({ held, failed, asks, unsigned, open, isSignedOut }: OutboxSummary, isOffline: boolean): string {
   if (failed) return `${failed} would not send — open Visits to look.`
   if (asks) return `The date of ${asks === 1 ? 'a call' : `${asks} calls`} may be wrong — open Visits to correct it.`
-  if (unsigned === held) return 'It waits here to be signed.'
+  if (unsigned === held) return 'They wait here to be signed.'
   if (isSignedOut) return 'Sign in to send it.'
   if (open === held && !isOffline) return 'It sends by itself once you leave this call.'
   return 'It sends by itself when the signal returns.'
 }
 
+/** What is held, with its verb: "2 visits are". */
+function heldWords({ held, docs }: OutboxSummary): string {
+  if (docs) return docs === held ? 'Documents are' : 'Visits and documents are'
+  return held === 1 ? '1 visit is' : `${held} visits are`
+}
+
 export function heldRemark(summary: OutboxSummary, isOffline: boolean): Remark {
-  const { held, oldest, now, failed, docs } = summary
-  const heldWords = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
+  const { oldest, now, failed } = summary
   return {
     tone: failed ? 'bad' : 'warn',
-    text: `${heldWords} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${whatNext(summary, isOffline)}`,
+    text: `${heldWords(summary)} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${whatNext(summary, isOffline)}`,
   }
 }
 

@@ -1103,7 +1103,7 @@ test('an invoice that nobody has signed outlasts a short window of signal, and i
   await toList()
   await line.mend()
   await settles(heldHere).toEqual(['invoice'])
-  await settles(() => words('#rnOffline')).toMatch(/not sent — .* It waits here to be signed\.$/)
+  await settles(() => words('#rnOffline')).toMatch(/^Documents are saved .* They wait here to be signed\.$/)
   expect(await words('#heldSub')).toBe('One document is on this device only. Resume the visit, and the store can sign.')
   expect(await words('#heldList')).toContain('Not signed yet: it stays here until tomorrow')
   await line.cut()

@@ -7,10 +7,11 @@ import { headingOf } from './headings.ts'
 import {
   colMethod,
   countKey,
-  figureIn,
+  isNoFigure,
   shareKey,
   spiff,
   textAt,
+  valueAt,
   type Column,
   type CountedGroup,
   type Group,
@@ -73,7 +74,7 @@ const personRow = (person: Employee, cells: Markup, said?: Markup | false) =>
   html`<tr data-id="${person.id}" class="${person.retired_at && 'retired'}">${nameCell(person, said)}${cells}</tr>`
 
 /** Whether a box reads 0. Only such a box is muted: a text that is no number, such as 12+3, has to be found and corrected. */
-export const isZero = (key: string): boolean => figureIn(textAt(key)) === 0
+export const isZero = (key: string): boolean => valueAt(key) === 0 && !isNoFigure(textAt(key))
 
 /** A box for a count or an amount. `key`: where `spiff.COUNTS` holds the text of the box. */
 const inputCell = (key: string, label: string): Markup =>
