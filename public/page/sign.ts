@@ -103,7 +103,8 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
   ]
   // Counts the requests for names: only the answer to the last one is shown.
   let lastOffer = 0
-  part('[data-wipe]').addEventListener('click', pad.wipe)
+  const wipeButton = part('[data-wipe]')
+  wipeButton.addEventListener('click', pad.wipe)
   const isUnsaved = () => root.matches('[open]') && pad.isInked()
   guardUnsavedWork({ isDirty: isUnsaved })
 
@@ -153,7 +154,7 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
         return null
       }
       if (pad.isInked()) {
-        tell(message, 'There is a signature on the pad. Save it, or clear the pad first.')
+        tell(message, `There is a signature on the pad. Save it, or press “${wipeButton.textContent}” first.`)
         return null
       }
       if (signerBox.value.trim()) return { signed_on_paper: true }

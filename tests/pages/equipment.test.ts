@@ -191,7 +191,7 @@ test('a receipt says how machines came back, and is signed, cleared and signed a
   await message('agrSignMsg').toBe('Who signed it? The scribble rarely reads — this is the name that prints under it.')
   await page.locator('#agrSignName').fill('Sam')
   await page.locator('#agrSignPaper').click()
-  await message('agrSignMsg').toBe('There is a signature on the pad. Save it, or clear the pad first.')
+  await message('agrSignMsg').toBe('There is a signature on the pad. Save it, or press “Start over” first.')
   // The first answer is lost, but the signature was saved: the second press finds it.
   site.line.by(losing('rpc/rn_equipment_sign'))
   await page.locator('#agrSignSave').click()

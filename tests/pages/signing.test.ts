@@ -152,7 +152,7 @@ test('one signature covers the call, Undo takes it back, and its money moves to 
   await page.locator('#signBy').fill('Pat Lee')
   await page.locator('#payRef').fill('77')
   await page.locator('#signPaper').click()
-  expect(await words('#signMsg')).toBe('There is a signature on the pad. Save it, or clear the pad first.')
+  expect(await words('#signMsg')).toBe('There is a signature on the pad. Save it, or press “Start over” first.')
   await page.locator('#signSubmit').click()
   await page.waitForURL('**/visit.html*')
   await settles(() => words('#v-pick')).toContain(

@@ -896,6 +896,8 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.keyboard.press('Escape')
   expect(await words('#rnConfirm')).toMatch(/^Discard this signature\?/)
   await page.locator('#rnConfNo').click()
+  await page.locator('#hsPaper').click()
+  await settles(() => words('#hsMsg')).toBe('There is a signature on the pad. Save it, or press “Clear” first.')
   await page.locator('#hsSave').click()
   await settles(() => words('#heldDocMsg')).toBe('Signed. Submit commits it.')
   await settles(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Held on this device')
