@@ -878,7 +878,7 @@ test('at every key in the filter the open calls say what is on them by now, and 
 
   await site.backend.sql('delete from rn_invoices where visit_id = $1', [call.id])
   await page.locator('#q').fill('b')
-  await settles(() => words('#openList')).toMatch(/4 items to order on 1 line · not submitted or invoiced yet/)
+  await settles(() => words('#openList')).toMatch(/4 items to order on 1 line · no document yet/)
 })
 
 test.each(['PATCH rn_invoices', 'DELETE rn_invoices', 'DELETE rn_visits'])(

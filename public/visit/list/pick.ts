@@ -267,7 +267,7 @@ async function whyStillOpen(ids: string[], ordering: Promise<string[]>): Promise
       signed && `${counted(signed, 'document')} signed and not submitted`,
       own.length && !open.length && 'not all of it is invoiced yet',
       voided && !open.length && `${counted(voided, 'document')} voided`,
-      !ofCall.length && withOrder.includes(id) && !heldInvoiceFor(id) && 'not submitted or invoiced yet',
+      !ofCall.length && withOrder.includes(id) && !heldInvoiceFor(id) && 'no document yet',
     ].filter(Boolean)
     writeMark('why', id, why.map(words => ` · ${words}`).join(''))
   }
