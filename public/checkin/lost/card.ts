@@ -36,8 +36,10 @@ function lostCard({ visits, lost }: PeriodReading): Markup | null {
     .filter(({ outcome }) => outcome === 'no_sale')
     .sort((a, b) => compare(a.visit_date, b.visit_date))
   if (!callsWithoutSale.length && !lost.length) return null
+  const lostUnits = Number(twoDecimals(totOf(lost, 'lost_qty')))
   const units =
-    lost.length > 0 && `; ${twoDecimals(totOf(lost, 'lost_qty'))} units lost because the van did not have them`
+    lost.length > 0 &&
+    `; ${counted(lostUnits, 'unit lost because the van did not have it', 'units lost because the van did not have them')}`
   return html`<h2>No-sale stops and lost sales</h2>
     <p class="sub">${counted(visits.length, 'call')} this ${pWord(page.PER!)}; ${callsWithoutSale.length} with no sale${units}.</p>
     ${callsWithoutSale.length > 0 && stopsHtml(callsWithoutSale)}
