@@ -107,9 +107,10 @@ describe('a save', () => {
       '555 0199',
       '555 0199',
     ])
-    await page.locator('#f_advisor_count').fill('')
-    await save(page)
-    expect(await settings('advisor_count')).toEqual([null])
+    // Every 0 weeks: the store has no series of calls.
+    await type(page, { advisor_count: '', call_frequency_weeks: '0' })
+    expect(await save(page)).toBe('Saved.')
+    expect(await settings('advisor_count, call_frequency_weeks')).toEqual([null, 0])
   })
 
   test.each([

@@ -55,7 +55,7 @@ export const FIELDS: Field[] = [
   text('acct', 'account_no', 'Account #'),
   text('acct', 'oem_account_no', 'OEM account #'),
   { group: 'acct', column: 'terms', label: 'Terms', kind: 'terms', hint: 'independents say how they pay' },
-  number('acct', 'call_frequency_weeks', 'Call frequency', { hint: 'in weeks', min: 1, max: 52 }),
+  number('acct', 'call_frequency_weeks', 'Call frequency', { hint: 'in weeks', min: 0, max: 52 }),
   number('acct', 'labor_rate', 'Labor rate', { hint: 'per hour', min: 0, step: 0.01 }),
   number('acct', 'markup', 'Parts markup %', {
     hint: 'a percent — 67 means cost x 1.67',
