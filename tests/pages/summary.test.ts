@@ -899,7 +899,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#hsPaper').click()
   await settles(() => words('#hsMsg')).toBe('There is a signature on the pad. Save it, or press “Clear” first.')
   await page.locator('#hsSave').click()
-  await settles(() => words('#heldDocMsg')).toBe('Signed. Submit commits it.')
+  await settles(() => words('#heldDocMsg')).toBe('Signed. Submit commits it. $25.00 is noted as paid.')
   await settles(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Held on this device')
   await page.locator('#heldDocs [data-act=submit]').click()
   expect(await words('#rnConfirm')).toMatch(/^Submit this invoice\? 1 line, \$45\.00, signed by the signer\./)
@@ -995,7 +995,7 @@ async function invoiceInTheDark(screen = {}): Promise<void> {
 const inkHeld = async () => {
   await page.locator('#hsBy').fill('Pat')
   await page.locator('#hsPaper').click()
-  await settles(() => words('#heldDocMsg')).toBe('Recorded — signed on the printed copy. Submit commits it.')
+  await settles(() => words('#heldDocMsg')).toMatch(/^Recorded — signed on the printed copy\. Submit commits it\./)
 }
 const signHeld = async () => {
   await inkHeld()
@@ -1671,7 +1671,7 @@ test('a signature that the office has cleared before the tablet heard of it stay
   await page.locator('#heldDocs [data-act=sign]').click()
   await page.locator('#hsBy').fill('Pat')
   await page.locator('#hsPaper').click()
-  await settles(() => words('#heldDocMsg')).toBe('Recorded — signed on the printed copy. Submit commits it.')
+  await settles(() => words('#heldDocMsg')).toMatch(/^Recorded — signed on the printed copy\. Submit commits it\./)
   await line.mend()
   line.by(losing('rpc/rn_paper_land'))
   await page.locator('#heldSendNow').click()

@@ -130,9 +130,11 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   const why = await changeHeldDoc(HS_DOC, { ink, payment })
   if (why) return tell('hsMsg', why)
   closeModal('mHeldSign')
+  // On a phone, the amount may have been out of sight, and it was filled in already.
+  const noted = payment ? ` ${money(payment.amount)} is noted as paid.` : ''
   tell(
     'heldDocMsg',
-    `${how === 'paper' ? 'Recorded — signed on the printed copy.' : 'Signed.'} Submit commits it.`,
+    `${how === 'paper' ? 'Recorded — signed on the printed copy.' : 'Signed.'} Submit commits it.${noted}`,
     'ok',
   )
   refocus()
