@@ -200,7 +200,7 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
   const page = await open(tablet)
   await cell(page, 'Amy Lee', 'service').fill('2')
   await saveCounts(page)
-  await settles(() => said(page)).toBe('Saved 1 line.')
+  await settles(() => said(page)).toBe('Saved 1 line. Copied for the bank already? Copy the payouts again.')
   const week = () => page.locator('#spiffWeek').inputValue()
   const wakesAt = async (time: string) => {
     await page.clock.setSystemTime(time)

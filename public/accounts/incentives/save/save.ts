@@ -14,6 +14,7 @@ import {
   writeDraft,
 } from '../draft.ts'
 import { refresh, showSavedWeek } from '../load.ts'
+import { paintSums } from '../paint.ts'
 import {
   allTexts,
   boxKeys,
@@ -21,7 +22,6 @@ import {
   figure,
   isNoFigure,
   isTurnedIn,
-  isWeekOver,
   redraw,
   rosterPeople,
   savedLines,
@@ -210,6 +210,8 @@ async function saveWeek(): Promise<boolean> {
 
   const unread = whyUnread()
   if (unread) {
+    // The sums are updated a moment after the last key. The total would then replace this message.
+    paintSums()
     sayIfOpen(unread)
     return false
   }
@@ -272,7 +274,7 @@ async function saveWeek(): Promise<boolean> {
   if (!isOpen()) return true
   const isForBank = lines.some(({ method }) => method !== 'cash')
   const doneWords = lineCount
-    ? `Saved ${counted(lineCount, 'line')}.${isForBank && isWeekOver() ? bankWords : ''}`
+    ? `Saved ${counted(lineCount, 'line')}.${isForBank && week < rnToday() ? bankWords : ''}`
     : clearedWords(sentBefore.length ? null : linesToReplace.length, weekNow.lines.length)
   const sayDone = () => sayIfOpen(html`${doneWords}${unsavedNote(unsavedKeys().length, 'while it saved')}`, 'ok')
   showSavedWeek(weekNow, textsAtSave)
