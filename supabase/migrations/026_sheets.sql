@@ -418,7 +418,7 @@ end $$;
 create trigger rn_spiff_runs_30_moved after update of week_ending on rn_spiff_runs
   for each row when (private.from_page() and new.week_ending is distinct from old.week_ending) execute function private.run_moved();
 
--- As before. Triggers note on which check-in sheet the moved payouts stand (`private.run_moved`, `private.spiff_line_store`).
+-- As before. Triggers find out on which check-in sheet the payouts stand after that (`private.run_moved`, `private.spiff_line_store`).
 create or replace function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
 declare
   store constant uuid := (select account_id from rn_spiff_runs where id = p_run);

@@ -3,7 +3,7 @@
 --   p_seen   the run's `updated_at`, as the person saw it
 --   p_lines  the lines that move
 --   p_stay   the run's other lines; if there are none, the run itself moves
--- Triggers note on which check-in sheet the moved payouts stand (`private.run_moved`, `private.spiff_line_store`).
+-- Triggers find out on which check-in sheet the payouts stand after that (`private.run_moved`, `private.spiff_line_store`).
 -- What the bank has had of these payouts is moved to the other week, too.
 create or replace function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
 declare
