@@ -10,14 +10,14 @@ import { wireOrgLoans } from './org/loans.ts'
 import { wireOrgOem } from './org/oem.ts'
 import { wireOrgSales } from './org/sales.ts'
 import { wirePast } from './past.ts'
-import { wirePrint } from './print/menu.ts'
+import { wirePrintMenu } from './print/menu.ts'
 import { wireSales } from './sales/card.ts'
 import { wireSave } from './save/index.ts'
 import { page } from './state.ts'
 import { wireWeek } from './week.ts'
 import { wireWeeks } from './weeks/card.ts'
 
-const headWires = [wireWeek, wirePast, wireNone, wirePrint]
+const headWires = [wireWeek, wirePast, wireNone, wirePrintMenu]
 const sheetWires = [wireCover, wireSales, wireOem, wireWeeks, wireLoans, wireLost, wireSave]
 const orgWires = [wireOrgSales, wireOrgOem, wireOrgLoans]
 

@@ -2,7 +2,7 @@ import { setUpDrain } from './drain.ts'
 import { RN_DATA } from './ledger.ts'
 import { setUpSignal } from './signal.ts'
 
-export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
+export { rnClient } from './client.ts'
 export {
   RN_BEGUN,
   rnCallLines,
@@ -15,20 +15,9 @@ export {
   rnWaitingMoney,
 } from './calls.ts'
 export { rnIsWorkedOn, rnWorkOn } from './at-work.ts'
-export { RN_CACHEABLE } from './cacheable.ts'
 export { callDraftKey, storesWithDraft } from './call-draft.ts'
 export { rnTrueNow } from './clock.ts'
-export {
-  rnDb,
-  rnFallback,
-  rnKeepStorage,
-  rnKeyFor,
-  rnReads,
-  rnTx,
-  rnUnkept,
-  RN_HISTORY_DB,
-  RN_READY_KEY,
-} from './device.ts'
+export { rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, rnUnkept, RN_HISTORY_DB, RN_READY_KEY } from './device.ts'
 export { deviceStore } from './device-store.ts'
 export {
   rnChangeHeld,
@@ -83,18 +72,16 @@ export {
 export {
   rnAwaitsInk,
   rnIsOthers,
-  rnIsToBlame,
   rnOutbox,
   type DocumentsLabel,
   type HeldDocuments,
   type HeldVisit,
   type Job,
   type OutboxSummary,
-  type Settled,
   type VisitLabel,
 } from './outbox.ts'
 export { batches, forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadError, type ReadResult } from './paged.ts'
-export type { AskedPaper, Followed, FollowedPaper, PaperChange, Raise, Raised } from './raise.ts'
+export type { Followed, FollowedPaper, PaperChange, Raise, Raised } from './raise.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'
 export { rnAnswers, rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'
 export {
@@ -107,8 +94,7 @@ export {
   type Signed,
   type VanCheck,
 } from './sign.ts'
-export { rnCleanName, rnKeepSigners, rnLoadSigners, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
-export type { Database } from './database.ts'
+export { rnKeepSigners, rnLoadSigners, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
 export { asJson, type Client, type Insert, type Row, type Tables } from './types.ts'
 
 // Only on a page: the tests in `tests/rules/` import this file without one.

@@ -1,6 +1,6 @@
 // Draws the lines of the stock order: who needs a part, what the warehouse has of it, and how much is bought.
-import { drawRows, numberIn, tellSum, typedIn } from '../page/index.ts'
-import { rnCaseChips, rnKeypad, sum, tidy } from '../session/index.ts'
+import { drawRows, tellSum, typedIn } from '../page/index.ts'
+import { numberIn, rnCaseChips, rnKeypad, sum, tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { casesIn, ordered, type OrderLine, type SpecialOrder } from './lines.ts'
 import { page } from './state.ts'

@@ -3,8 +3,6 @@ import { numberIn, tidy } from '../session/index.ts'
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { rememberFocus } from './focus.ts'
 
-export { numberIn }
-
 /** How a message looks: as an error, as a success, or as something that is still going on. */
 export type Tone = 'bad' | 'ok' | 'busy'
 

@@ -8,9 +8,10 @@ import {
   type Insert,
   type Tables,
 } from '../data/index.ts'
+import { numberIn } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { client } from './client.ts'
-import { boxName, isNumberBox, numberIn, withButtonOff } from './controls.ts'
+import { boxName, isNumberBox, withButtonOff } from './controls.ts'
 import { refusal } from './write-outcome.ts'
 
 /** A checkbox holds true or false, every other control text. */

@@ -1,7 +1,6 @@
 // Moves between boxes by keys as a spreadsheet does: people type with one hand while the other is on the stock.
-import { rnKeepInView } from '../session/index.ts'
+import { numberIn, rnKeepInView } from '../session/index.ts'
 import { selectText } from '../theme/index.ts'
-import { numberIn } from './controls.ts'
 import { afterPress } from './press.ts'
 
 interface GridOptions {

@@ -1,6 +1,6 @@
 export { askChoice, type Choice } from './ask.ts'
 export { trackDrag, uncoveredWindow, type Point } from './drag.ts'
-export { changes, type Changes } from './changes.ts'
+export { changes } from './changes.ts'
 export { client } from './client.ts'
 export {
   mayUseRepPage,
@@ -23,7 +23,6 @@ export {
   boxOf,
   enterPresses,
   isUnread,
-  numberIn,
   onDateChosen,
   tell,
   tellSum,
@@ -50,7 +49,7 @@ export {
 export { acceptFiles, foldersOf } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
 export { isFocusLost, refocus, rememberFocus } from './focus.ts'
-export { foldHead, wireFolds, type FoldHeading } from './folds.ts'
+export { foldHead, wireFolds } from './folds.ts'
 export {
   changedNames,
   fill,
@@ -82,17 +81,17 @@ export { afterPress } from './press.ts'
 export { wirePrint } from './print.ts'
 export { early, newest, type NewestRead } from './reading.ts'
 export { allowOk, askRemoval, onlyCancel, type Removal } from './remove.ts'
-export { longList, type LongList } from './rows.ts'
+export { longList } from './rows.ts'
 export { mayFill, readAgainLater, unlockForm } from './settings-form.ts'
 export { mayOverpay, maySignUnpriced, signatureKeptWords, signBox, type SignBox } from './sign.ts'
-export { noAccess, reloadWithSignal, startLater, startPage, type PageStart } from './start.ts'
+export { noAccess, reloadWithSignal, startLater, startPage } from './start.ts'
 export { readStockOrders, type StockOrder } from './stock-orders.ts'
-export { turnDown, type TurnDown } from './turn-down.ts'
+export { turnDown } from './turn-down.ts'
 export { drawAround, drawRows } from './typed-rows.ts'
 export { planAhead } from './plan-ahead.ts'
 export { unanswered, whyNot } from './unanswered.ts'
 export { backWords, keepUnsaved } from './unsaved.ts'
-export { views, waitBriefly, type Views } from './views.ts'
+export { views, waitBriefly } from './views.ts'
 export { addRemark, weekBox } from './week-box.ts'
 export { wireArrows, wireWheel } from './wheel.ts'
 export { whoMay } from './who.ts'

@@ -1,10 +1,10 @@
 // What every dialog has in which a store signs: the pad, the signer's name, the store's people to tap, and a message. Its markup includes
 // `parts/sign.html`.
 import { rnLoadSigners, rnSignerNames, type Signer } from '../data/index.ts'
-import { mayLeave, money, rnSignerChips, rnSignPad, toCents } from '../session/index.ts'
+import { mayLeave, money, numberIn, rnSignerChips, rnSignPad, toCents } from '../session/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { client } from './client.ts'
-import { numberIn, tell } from './controls.ts'
+import { tell } from './controls.ts'
 import { guardUnsavedWork } from './leave.ts'
 
 /** The columns of a signature: the drawing, or a note that the printed copy was signed. */

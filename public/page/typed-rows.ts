@@ -1,6 +1,7 @@
 // Redraws tables while somebody types in them: the box in use stays the same element, with its caret and its keypad.
+import { numberIn } from '../session/index.ts'
 import { assign, draw, type Markup } from '../theme/index.ts'
-import { isUnread, numberIn } from './controls.ts'
+import { isUnread } from './controls.ts'
 
 /** Makes a cell look like the newly drawn one (`next`). A box in it stays the same element. */
 function patchCell(cell: Element, next: Element): void {

@@ -1,7 +1,7 @@
 // The mouse wheel changes the number in the box in use by ones, never below 0. Over any other box it scrolls the page. A swipe on a
 // trackpad sends wheel events, too, dozens of them. It scrolls the page wherever the pointer is.
-import { tidy } from '../session/index.ts'
-import { isUnread, numberIn } from './controls.ts'
+import { numberIn, tidy } from '../session/index.ts'
+import { isUnread } from './controls.ts'
 
 /** Changes the number in a box by one. What is typed then replaces it: 20 typed over 23 would otherwise make 2320. */
 function step(box: HTMLInputElement, by: number): void {

@@ -7,14 +7,13 @@ import { receipt, type Receipt } from './receipt.ts'
 import { sheet } from './sheet.ts'
 import { rnPaperStyle } from './style.ts'
 
-export type { PaperDocument, PaperLine, PaperOptions, PaperPayment } from './document.ts'
+export type { PaperDocument, PaperLine, PaperOptions } from './document.ts'
 export type { Letterhead } from './letterhead.ts'
 export { rnEquipSheets, type OnSite } from './on-site.ts'
 export { paidWith, rnPaperPayments, type PaidWith } from './payments.ts'
-export { rnPaperPdf, rnPdfLib, rnPdfName } from './pdf.ts'
-export type { Receipt } from './receipt.ts'
+export { rnPaperPdf, rnPdfName } from './pdf.ts'
 export { rnPaperDate } from './sheet.ts'
-export { rnPaperStyle, rnPrintDone, rnPrintPrep }
+export { rnPaperStyle }
 
 const isReceipt = (inv: PaperDocument | Receipt): inv is Receipt => inv.kind === 'payment'
 

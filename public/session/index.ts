@@ -24,15 +24,12 @@ export {
   rnKeyOf,
   rnLoadCanon,
   rnRenewCanon,
-  type CanonRow,
-  type PartLayers,
 } from './parts/canon.ts'
 export { rnCaseChips, roundToCase } from './parts/cases.ts'
 export { onChosen } from './chosen.ts'
 export {
   FREQ_STEPS,
   RN_DAYS,
-  RN_WEEK_END,
   RN_WEEK_END_ERROR,
   rnAddDays,
   rnBookedWeek,
@@ -68,7 +65,7 @@ export {
   rnKindWord,
   rnVoid,
 } from './documents/documents.ts'
-export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './mail/eml.ts'
+export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnFillMail } from './mail/eml.ts'
 export { rnEyes } from './login/eyes.ts'
 export {
   fractionOf,
@@ -87,15 +84,7 @@ export {
   weekDay,
   withCommas,
 } from './figures.ts'
-export {
-  rnProfile,
-  rnSessionGuard,
-  rnSessionSwapped,
-  rnSignIn,
-  rnSignOut,
-  type Guard,
-  type Profile,
-} from './login/guard.ts'
+export { rnProfile, rnSessionGuard, rnSignIn, rnSignOut, type Profile } from './login/guard.ts'
 export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetPassword } from './login/reset-link.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
@@ -119,18 +108,18 @@ export {
   type AdminRequest,
   type GrantableRole,
 } from './login/logins.ts'
-export { rnMailDesk, rnMailDialog, type MailOptions } from './mail/mail.ts'
+export { rnMailDesk, rnMailDialog } from './mail/mail.ts'
 export { byKit, containsOf, kitChanges, parseContains, type Component, type KitRow } from './parts/kits.ts'
 export { closeModal, openModal } from './dialogs/modal.ts'
 export { contains, norm, ownName } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Reason, type Territory } from './nav/nav.ts'
-export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './dialogs/notice.ts'
+export { noticeOutcome, rnNoticeDialog, type Notice } from './dialogs/notice.ts'
 export { openDialog, timeLimit } from './dialogs/overlay.ts'
 export { priceTable, readPrices, slipValue, type Price, type Prices, type SlipValue } from './documents/oem.ts'
-export { filedWithin, inWeeks, isFiledBy, weekOf, type Weeks } from './dates/filed.ts'
+export { filedWithin, inWeeks, isFiledBy, type Weeks } from './dates/filed.ts'
 export { readPayoutLines, type SheetPayout } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
-export { rnSignPad, type SignPad } from './documents/pad.ts'
+export { rnSignPad } from './documents/pad.ts'
 export {
   PAY_WAYS,
   payOptions,
@@ -140,17 +129,9 @@ export {
   type PayMethod,
   type PayWay,
 } from './documents/pay-ways.ts'
-export {
-  rnRecordPayment,
-  rnRoaDialog,
-  rnNotePayment,
-  rnUnansweredPayment,
-  type PaymentOptions,
-  type PaymentResult,
-} from './documents/payment.ts'
+export { rnRecordPayment, rnRoaDialog, rnNotePayment, rnUnansweredPayment } from './documents/payment.ts'
 export {
   periodOf,
-  RN_PERIODS_BEGAN,
   RN_SHEETS,
   RN_SHEETS_ERROR,
   rnLoadPeriods,
@@ -161,36 +142,11 @@ export {
   type CheckinPeriod,
   type SheetPeriod,
 } from './dates/periods.ts'
-export {
-  daysFrom,
-  RN_REPEAT_WORDS,
-  rnManagerGroups,
-  rnNoticeCovers,
-  rnRepeatWords,
-  type ManagerGroup,
-} from './dates/repeats.ts'
-export {
-  RN_ROLE_LABEL,
-  rnCanWork,
-  rnConfigured,
-  rnIsAdmin,
-  rnLevel,
-  rnPot,
-  rnRepsTerritory,
-  rnRoleLabel,
-} from './login/roles.ts'
+export { daysFrom, rnManagerGroups, rnNoticeCovers, rnRepeatWords, type ManagerGroup } from './dates/repeats.ts'
+export { rnCanWork, rnConfigured, rnIsAdmin, rnLevel, rnPot, rnRepsTerritory, rnRoleLabel } from './login/roles.ts'
 export { rnSignerChips } from './documents/signer-chips.ts'
-export {
-  RN_REQ_WORDS,
-  rnEditSpecialOrder,
-  rnRaiseSpecialOrder,
-  type EditedOrder,
-  type OpenOrder,
-  type SpecialOrderAnswer,
-  type SpecialOrderRequest,
-} from './documents/special-orders.ts'
-export { rnTabs } from './nav/tabs.ts'
-export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } from './nav/undo.ts'
+export { RN_REQ_WORDS, rnEditSpecialOrder, rnRaiseSpecialOrder } from './documents/special-orders.ts'
+export { rnOfferUndo, rnUndoPending, rnUndoTake } from './nav/undo.ts'
 export { rnVisitDateCheck, type VisitDateVerdict } from './dates/visit-date.ts'
 export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } from './mail/warehouse.ts'
 export { crc32 } from './workbook/archive.ts'

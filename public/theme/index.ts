@@ -6,15 +6,14 @@ export { assign } from './assign.ts'
 export { rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 export { selectText } from './boxes.ts'
 export { rnMakeCollapsible } from './cards.ts'
-export { rnContrast, rnHexToRgb, rnInkOn, rnRelLum, rnShade } from './colours.ts'
 export { hideDialog, isCovered, layerOf, showDialog } from './dialog.ts'
 export { rnAsk, rnConfirm, rnSay } from './dialogs.ts'
 export { grouped } from './grouped.ts'
 export { isApple } from './heads.ts'
-export { $, addStyle, draw, element, esc, html, redraw, type Markup } from './html.ts'
+export { $, addStyle, draw, element, html, redraw, type Markup } from './html.ts'
 export { idFor } from './ids.ts'
 export { scrollAround, scrollersOf } from './in-sight.ts'
-export { RN_LOADS, rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading, whenIdle } from './load-bar.ts'
+export { rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading, whenIdle } from './load-bar.ts'
 export {
   RN_DEFAULT_PRESET,
   RN_PRESETS,
@@ -25,20 +24,10 @@ export {
   rnThemeFromCode,
   type Theme,
 } from './look.ts'
-export { RN_MOTION_MS } from './motion.ts'
 export { cellValue, isNumeric, sorted } from './order.ts'
 export { afterPrint } from './print.ts'
-export {
-  rnCollapseReset,
-  rnScreenOpen,
-  rnScreenShut,
-  rnScreenShutAll,
-  rnScreenShutNow,
-  rnScreenWanted,
-  rnShutSet,
-} from './screens.ts'
+export { rnCollapseReset, rnScreenOpen, rnScreenShutAll, rnScreenWanted, rnShutSet } from './screens.ts'
 export { markSorted } from './sort.ts'
-export { rnWhoStyle } from './start.ts'
 export { device, parsed, tab } from './storage.ts'
 export { noteButtonSwap } from './twice.ts'
 export { capital, counted, everyWeeks, firstFew, withAnd } from './words.ts'

@@ -1,6 +1,6 @@
 // The dialog for lost sales: parts that the customer wanted and the van didn't have. It also closes a call on which nothing was sold.
-import { askChoice, boxOf, numberIn, tell, typedIn, withDialogLocked } from '../page/index.ts'
-import { closeModal, openModal, rnCanonRow, tidy } from '../session/index.ts'
+import { askChoice, boxOf, tell, typedIn, withDialogLocked } from '../page/index.ts'
+import { closeModal, numberIn, openModal, rnCanonRow, tidy } from '../session/index.ts'
 import { $, assign, draw, element, html } from '../theme/index.ts'
 import { keyOf, unreadWords } from './catalogue.ts'
 import { usd } from './figures.ts'

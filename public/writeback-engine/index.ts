@@ -10,10 +10,10 @@ import { colLet, colNum, isoToSerial, serialToIso } from './places.ts'
 import { plan } from './plan.ts'
 import { entryText, readZip, writeZip } from './zip.ts'
 
-export { withoutZeros, type Account } from './account.ts'
+export { withoutZeros } from './account.ts'
 export { cardSheets, type Reader } from './book.ts'
-export type { Context, Written } from './card.ts'
-export type { Visit, VisitLine } from './plan.ts'
+export type { Context } from './card.ts'
+export type { Visit } from './plan.ts'
 
 export const RN_WRITEBACK = {
   writeCard,

@@ -1,7 +1,7 @@
 // Updates many cards, one after another: each is read, written, read back and saved before the next is opened.
 import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
-import { boxOf, client, numberIn, tell, whyUnreadIn, withViewLocked } from '../page/index.ts'
-import { openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon, sum } from '../session/index.ts'
+import { boxOf, client, tell, whyUnreadIn, withViewLocked } from '../page/index.ts'
+import { numberIn, openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon, sum } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
 import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
 import { readTerritory } from './reads.ts'

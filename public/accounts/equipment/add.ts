@@ -1,6 +1,6 @@
 // The row that new machines are typed into. It stays open after each one, because machines arrive in batches.
-import { isFocusLost, isUnread, numberIn } from '../../page/index.ts'
-import { askDiscard, rnToday } from '../../session/index.ts'
+import { isFocusLost, isUnread } from '../../page/index.ts'
+import { askDiscard, numberIn, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { act, eqSay, isOpen } from './acts.ts'

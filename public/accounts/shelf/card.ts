@@ -1,7 +1,7 @@
 // The card Products / Pricing: which parts a store carries, how many, and at what price. It is saved with the rest of the record.
 import { rnFetchAll } from '../../data/index.ts'
-import { clipFarRows, client, numberIn, wireGridKeys } from '../../page/index.ts'
-import { fractionOf, rnKeypad } from '../../session/index.ts'
+import { clipFarRows, client, wireGridKeys } from '../../page/index.ts'
+import { fractionOf, numberIn, rnKeypad } from '../../session/index.ts'
 import { $, assign, draw, html, rnSay } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
 import { refill, savedState, type RecordCard } from '../record/cards.ts'

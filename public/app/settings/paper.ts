@@ -1,8 +1,8 @@
 // The forms for the distributor's letterhead, for when the count sheet suggests whole cases of OEM parts, for the price list of machines, and for the
 // day on which the week ends.
 import type { Row } from '../../data/index.ts'
-import { client, fill, mayFill, newest, numberIn, onSubmit, readAgainLater, readForm, tell } from '../../page/index.ts'
-import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
+import { client, fill, mayFill, newest, onSubmit, readAgainLater, readForm, tell } from '../../page/index.ts'
+import { numberIn, rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { HomeCard } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'

@@ -1,7 +1,7 @@
 // The dialog for how often a store is called, opened from any of its cards. From a planned call's card, the new frequency begins with that call. People
 // who can't drag a card, and have opened the dialog by a key, also put the store on a day here, or take its call off.
-import { boxOf, enterPresses, numberIn, rememberFocus, tell, withDialogOff } from '../../page/index.ts'
-import { closeModal, FREQ_STEPS, openModal, rnToday } from '../../session/index.ts'
+import { boxOf, enterPresses, rememberFocus, tell, withDialogOff } from '../../page/index.ts'
+import { closeModal, FREQ_STEPS, numberIn, openModal, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnBackLayerLeft } from '../../theme/index.ts'
 import { CHANGED_WORDS, inTurn } from '../change.ts'
 import { drop, skipCall } from '../drag/drop.ts'

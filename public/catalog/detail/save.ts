@@ -1,7 +1,7 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
 import { asSeen, changesOf, inDoubt, saveRows, sayValueNow, type SayValue } from '../../data/index.ts'
-import { client, numberIn, refusal, tell, whyUnreadIn, withButtonOff, type Tone } from '../../page/index.ts'
-import { partLayers, resolvePart, rnToday } from '../../session/index.ts'
+import { client, refusal, tell, whyUnreadIn, withButtonOff, type Tone } from '../../page/index.ts'
+import { numberIn, partLayers, resolvePart, rnToday } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import { addRows, priceRow, type PriceAndSpiffs } from '../prices.ts'
 import { changed, page, type Product } from '../state.ts'

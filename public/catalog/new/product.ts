@@ -1,7 +1,7 @@
 // The dialog behind the button "+ New product". The product can get prices on several lists at once.
 import { saveRows } from '../../data/index.ts'
-import { boxOf, client, numberIn, tell, whyUnreadIn, withButtonOff } from '../../page/index.ts'
-import { closeModal, openModal, rnToday } from '../../session/index.ts'
+import { boxOf, client, tell, whyUnreadIn, withButtonOff } from '../../page/index.ts'
+import { closeModal, numberIn, openModal, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import { selectProduct } from '../detail/select.ts'
 import { caseSize, textOrNull } from '../detail/typed.ts'

@@ -7,12 +7,12 @@ import {
   forgetTyped,
   noteSaved,
   noteUnanswered,
-  numberIn,
   readForm,
   typeAgain,
   unsavedBoxes,
   type UnsavedBox,
 } from '../../page/index.ts'
+import { numberIn } from '../../session/index.ts'
 import { page } from '../state.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { ringsDue } from './carried.ts'

@@ -1,6 +1,5 @@
 // The lines under “Misc” on the check-in sheet, one for each receipt. A line that is being typed in is not redrawn when others are added or removed.
-import { numberIn } from '../../page/index.ts'
-import { rnKeypad } from '../../session/index.ts'
+import { numberIn, rnKeypad } from '../../session/index.ts'
 import { $, assign, element, html } from '../../theme/index.ts'
 import { page, type Misc } from '../state.ts'
 import { inBox } from './boxes.ts'

@@ -1,6 +1,6 @@
 // The totals of the expenses, updated while they are being typed.
-import { boxOf, numberIn } from '../../page/index.ts'
-import { toCents } from '../../session/index.ts'
+import { boxOf } from '../../page/index.ts'
+import { numberIn, toCents } from '../../session/index.ts'
 import { $, element, html } from '../../theme/index.ts'
 import { money, sum, totOf } from '../figures.ts'
 import { page } from '../state.ts'

@@ -39,7 +39,7 @@ function leaveListForTab(): void {
   device.write('rn.printPack', JSON.stringify({ ids: PACK, from: `checkin.html${location.search}`, label }))
 }
 
-export function wirePrint(): void {
+export function wirePrintMenu(): void {
   $('print').addEventListener('click', drawMenu)
   moreMenu('printWrap')
   $('printMenu').addEventListener('click', ({ target }) => {

@@ -1,8 +1,16 @@
 // Turns in a check-in sheet, and reopens it. A sheet that is turned in ends the check-in period with its week: the next period begins on the day
 // after that week's end.
 import { NOT_ALLOWED } from '../../data/index.ts'
-import { boxOf, client, isUnread, numberIn, tell, typedIn } from '../../page/index.ts'
-import { periodOf, RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
+import { boxOf, client, isUnread, tell, typedIn } from '../../page/index.ts'
+import {
+  numberIn,
+  periodOf,
+  RN_SHEETS_ERROR,
+  rnDayAfter,
+  rnLastWeekEnd,
+  rnLoadPeriods,
+  rnToday,
+} from '../../session/index.ts'
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { wireSheetCard } from '../cards.ts'
 import { ringsDue } from '../cover/carried.ts'

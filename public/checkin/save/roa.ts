@@ -1,7 +1,8 @@
 // Money that stores paid on account, for no particular document. It is added to the week that is shown, and can be removed again.
 import type { Row } from '../../data/index.ts'
-import { backWords, boxOf, client, numberIn, tell, typedIn } from '../../page/index.ts'
+import { backWords, boxOf, client, tell, typedIn } from '../../page/index.ts'
 import {
+  numberIn,
   payOptions,
   rnNotePayment,
   rnRecordPayment,

@@ -1,7 +1,7 @@
 // Saves a week's figure as soon as its box is left.
 import { saveRows, sayValueNow, TYPE_AGAIN } from '../../data/index.ts'
-import { client, guardUnsavedWork, isUnread, numberIn, tell, whyNoNumber, wireGridKeys } from '../../page/index.ts'
-import { money, usDate } from '../../session/index.ts'
+import { client, guardUnsavedWork, isUnread, tell, whyNoNumber, wireGridKeys } from '../../page/index.ts'
+import { money, numberIn, usDate } from '../../session/index.ts'
 import { $, html, rnConfirm, rnLoading, type Markup } from '../../theme/index.ts'
 import { warning } from '../figures.ts'
 import { page } from '../state.ts'

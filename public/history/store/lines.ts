@@ -1,7 +1,7 @@
 // The five figures of a service that a store sets itself, such as its retail price. Two cards have boxes for them.
 import { sayValueNow, tellsOutcome, TYPE_AGAIN } from '../../data/index.ts'
-import { client, numberIn, tell, whyNoNumber, type Tone } from '../../page/index.ts'
-import { money, rnToday, toCents } from '../../session/index.ts'
+import { client, tell, whyNoNumber, type Tone } from '../../page/index.ts'
+import { money, numberIn, rnToday, toCents } from '../../session/index.ts'
 import { assign, html, type Markup } from '../../theme/index.ts'
 import { usD } from '../formats.ts'
 import { loadLines, loadSpans } from './read.ts'

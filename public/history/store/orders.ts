@@ -1,6 +1,6 @@
 // The boxes in which a store types how many repairs its customers paid for themselves (customer-pay repair orders). There is one for each period.
-import { client, numberIn, tell, wireGridKeys } from '../../page/index.ts'
-import { rnKeypad, withCommas } from '../../session/index.ts'
+import { client, tell, wireGridKeys } from '../../page/index.ts'
+import { numberIn, rnKeypad, withCommas } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { loadSpans } from './read.ts'
 import { isSame, type Count, type Days, type Penetration } from './spans.ts'

@@ -1,6 +1,6 @@
 // The page of one store: the Revenue Report, then charts of what the store bought and sold, then its products and prices.
-import { client, numberIn, tell, whyNoNumber } from '../../page/index.ts'
-import { money } from '../../session/index.ts'
+import { client, tell, whyNoNumber } from '../../page/index.ts'
+import { money, numberIn } from '../../session/index.ts'
 import { $, afterPrint, assign, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
 import { whenChanged } from '../changed.ts'
 import { productsTable } from '../charts/products/table.ts'

@@ -1,19 +1,10 @@
 // The part of the signature window where the rep enters what the store pays, and corrects a payment that is recorded already.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
-import {
-  boxOf,
-  client,
-  isUnread,
-  mayOverpay,
-  numberIn,
-  takenBeforeWords,
-  tell,
-  type TakenPayment,
-} from '../../page/index.ts'
+import { boxOf, client, isUnread, mayOverpay, takenBeforeWords, tell, type TakenPayment } from '../../page/index.ts'
 import {
   money,
+  numberIn,
   PAY_WAYS,
-  type PayWay,
   payOptions,
   rnAddDays,
   rnBookedWeek,
@@ -23,6 +14,7 @@ import {
   toCents,
   totOf,
   usDate,
+  type PayWay,
 } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'

@@ -1,6 +1,7 @@
 // Posts the count sheet to the stock ledger, in one request. Its id stays the same until there is an answer, so that stock is not moved twice when
 // Post is pressed again after a lost answer.
-import { client, numberIn, unanswered, whyNot } from '../../page/index.ts'
+import { client, unanswered, whyNot } from '../../page/index.ts'
+import { numberIn } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, keyOf } from '../parts.ts'

@@ -1,5 +1,6 @@
 // Posts the count sheet: as a count, or as a receipt of what the supplier has brought.
-import { numberIn, tell } from '../../page/index.ts'
+import { tell } from '../../page/index.ts'
+import { numberIn } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { tidy, toThousandth } from '../figures.ts'
 import { page, type CountRow } from '../state.ts'

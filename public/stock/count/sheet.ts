@@ -1,6 +1,6 @@
 // The count sheet: a row for each part, with a box to type into.
-import { boxOf, numberIn, tell, tellSum, wireArrows, wireGridKeys, wireWheel } from '../../page/index.ts'
-import { rnKeypad, sum } from '../../session/index.ts'
+import { boxOf, tell, tellSum, wireArrows, wireGridKeys, wireWheel } from '../../page/index.ts'
+import { numberIn, rnKeypad, sum } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { tidy, toThousandth } from '../figures.ts'
 import { billOf, containsOf, nameOf, prodOf } from '../parts.ts'

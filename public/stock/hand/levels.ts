@@ -1,6 +1,7 @@
 // Stock levels: how many of each part a full van carries. A blank box means that no level is set, 0 that the van carries none.
 import { NO_ANSWER, saveRows, sayValueNow, tellsOutcome, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
-import { client, isUnread, numberIn, refusal, tell, wireGridKeys, withButtonOff } from '../../page/index.ts'
+import { client, isUnread, refusal, tell, wireGridKeys, withButtonOff } from '../../page/index.ts'
+import { numberIn } from '../../session/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'

@@ -1,5 +1,6 @@
 // A load ticket: what a van asks the warehouse for, and then what came of it.
-import { numberIn, whyNoNumber } from '../../page/index.ts'
+import { whyNoNumber } from '../../page/index.ts'
+import { numberIn } from '../../session/index.ts'
 import { billOf } from '../parts.ts'
 import { page } from '../state.ts'
 

@@ -1,5 +1,6 @@
 // Handles what is typed and pressed in the lines of the load ticket.
-import { boxOf, numberIn, wireGridKeys, wireWheel } from '../../page/index.ts'
+import { boxOf, wireGridKeys, wireWheel } from '../../page/index.ts'
+import { numberIn } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { keyOf } from '../parts.ts'
 import { page } from '../state.ts'

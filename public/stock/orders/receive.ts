@@ -1,6 +1,7 @@
 // Receives a stock order from the supplier. The count sheet opens with the ordered quantities, and one request posts what arrived.
 import { rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, numberIn, tell, unanswered, whyNot } from '../../page/index.ts'
+import { boxOf, client, tell, unanswered, whyNot } from '../../page/index.ts'
+import { numberIn } from '../../session/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { setPostAct, withSheetLocked } from '../count/posting.ts'
 import { exitCount, openSheet, say } from '../count/sheet.ts'

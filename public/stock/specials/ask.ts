@@ -1,18 +1,9 @@
 // The form to request a special order outside of a call. It also asks for the store and the rep, which a call would know.
 import { rnFetchAll } from '../../data/index.ts'
-import {
-  boxOf,
-  client,
-  enterPresses,
-  newest,
-  numberIn,
-  readStores,
-  tell,
-  typedIn,
-  withButtonOff,
-} from '../../page/index.ts'
+import { boxOf, client, enterPresses, newest, readStores, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import {
   normPart,
+  numberIn,
   RN_CANON_LOOSE,
   RN_REQ_WORDS,
   rnCanonRow,

@@ -1,6 +1,6 @@
 // Sends stock to another van. Nothing moves before that van's rep has signed for it.
-import { boxOf, client, numberIn, tell, withButtonOff } from '../../page/index.ts'
-import { rnToday } from '../../session/index.ts'
+import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
+import { numberIn, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { post, updateExpected } from '../count/ledger.ts'
 import { setPostAct, withSheetLocked } from '../count/posting.ts'

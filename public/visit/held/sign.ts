@@ -5,7 +5,6 @@ import {
   isUnread,
   mayOverpay,
   maySignUnpriced,
-  numberIn,
   payFromWaiting,
   refocus,
   signBox,
@@ -19,6 +18,7 @@ import {
 import {
   closeModal,
   money,
+  numberIn,
   openModal,
   payOptions,
   rnBookedWeek,

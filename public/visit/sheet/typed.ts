@@ -1,6 +1,6 @@
 // Handles what a rep types and presses on the sheet.
-import { boxOf, enterPresses, isUnread, numberIn, tell, typedIn, whyUnreadIn, wireGridKeys } from '../../page/index.ts'
-import { rnCanonRow, rnKeepInView } from '../../session/index.ts'
+import { boxOf, enterPresses, isUnread, tell, typedIn, whyUnreadIn, wireGridKeys } from '../../page/index.ts'
+import { numberIn, rnCanonRow, rnKeepInView } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'

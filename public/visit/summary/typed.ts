@@ -1,5 +1,6 @@
 // Handles what a rep types and presses in the rows of the summary.
-import { numberIn, tell, wireGridKeys } from '../../page/index.ts'
+import { tell, wireGridKeys } from '../../page/index.ts'
+import { numberIn } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'

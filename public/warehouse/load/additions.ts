@@ -1,7 +1,7 @@
 // Parts that a rep asks for by phone after the load ticket was written. Each is a line of its own, and is fetched in the warehouse separately.
 import { batches } from '../../data/index.ts'
-import { boxOf, client, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
-import { partKey, rnToday, tidy } from '../../session/index.ts'
+import { boxOf, client, enterPresses, tell, typedIn } from '../../page/index.ts'
+import { numberIn, partKey, rnToday, tidy } from '../../session/index.ts'
 import { $, counted, noteButtonSwap, rnConfirm } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { isShort, isUnpulledAddition, pulledQty, whyBlank, type PullLine } from './lines.ts'

@@ -1,7 +1,7 @@
 // The lines of a load, and the quantities typed on them. Unsaved ones are kept until the page is left, also while another load is open.
 import { rnFetchAll, type Row } from '../../data/index.ts'
-import { client, keepUnsaved, numberIn } from '../../page/index.ts'
-import { tidy } from '../../session/index.ts'
+import { client, keepUnsaved } from '../../page/index.ts'
+import { numberIn, tidy } from '../../session/index.ts'
 import { page, type Load } from '../state.ts'
 
 /** What the warehouse has noted on a line. Lines with `added_at` were added after the ticket was written, and are pulled separately. */

@@ -1,6 +1,6 @@
 // The form for a new loan agreement. The machines that go out are typed in, and saved together with it.
-import { client, isUnread, numberIn, tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
-import { closeModal, money, openModal, rnToday } from '../../../session/index.ts'
+import { client, isUnread, tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
+import { closeModal, money, numberIn, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { page, settingsOf } from '../../state.ts'

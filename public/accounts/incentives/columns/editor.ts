@@ -1,17 +1,7 @@
 // The small form under a column's heading: its name and rate, or what a token is worth.
 import { saveRows, sayValueNow } from '../../../data/index.ts'
-import {
-  boxOf,
-  client,
-  isFocusLost,
-  numberIn,
-  onSubmit,
-  refusal,
-  tell,
-  typedIn,
-  whyUnreadIn,
-} from '../../../page/index.ts'
-import { money, toCents } from '../../../session/index.ts'
+import { boxOf, client, isFocusLost, onSubmit, refusal, tell, typedIn, whyUnreadIn } from '../../../page/index.ts'
+import { money, numberIn, toCents } from '../../../session/index.ts'
 import { $, assign, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { hasTypedHeading, headingOf } from '../headings.ts'

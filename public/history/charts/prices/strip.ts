@@ -1,6 +1,6 @@
 // The strip of boxes that opens under a price: what the price is made of, to correct it.
-import { guardUnsavedWork, numberIn, refocus, tell, whyUnreadIn, withViewLocked } from '../../../page/index.ts'
-import { askDiscard, withCommas } from '../../../session/index.ts'
+import { guardUnsavedWork, refocus, tell, whyUnreadIn, withViewLocked } from '../../../page/index.ts'
+import { askDiscard, numberIn, withCommas } from '../../../session/index.ts'
 import { $, element, html, isCovered, rnBackLayer, type Markup } from '../../../theme/index.ts'
 import { whenChanged } from '../../changed.ts'
 import { loadCorrections } from '../../load.ts'
