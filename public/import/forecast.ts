@@ -1,6 +1,7 @@
 // Tells what importing a price workbook would do to the prices in force. The import itself finds out with the same functions if a price changes.
 import type { Row } from '../data/index.ts'
 import { toCents } from '../session/index.ts'
+import { grouped } from '../theme/index.ts'
 import type { Member, Parsed } from './workbook/read.ts'
 import type { Spelled } from './workbook/spelling.ts'
 
@@ -27,6 +28,11 @@ export interface PricePlan {
   ended: string[]
   /** Parts that lose a spiff or an incentive that they have now, each with its list. */
   unpaid: string[]
+  /**
+   * Prices of the workbook that take effect earlier than the import says, because they are on file with an earlier date, which is still to come.
+   * `day`: that date. `isFirst`: whether the part has no price until then.
+   */
+  early: { day: string; isFirst: boolean }[]
   /** Why the prices on file could not be read. Parts that have a price may then count as new, and prices that end may be missing in the plan. */
   unread?: string | undefined
 }
@@ -50,12 +56,13 @@ export const memberAfter = ({ advi, tech, price }: Member, inForce: InForce | un
   price: price === undefined ? (inForce?.price ?? null) : price,
 })
 
-export const isUnchanged = ({ advi, tech, price }: MemberAfter, inForce: InForce): boolean =>
-  eqNum(price, inForce.price) && eqNum(advi, inForce.advisor_spiff) && eqNum(tech, inForce.tech_spiff)
+/** Whether a price and its spiffs are the same after the import. Without a price on file, that is so if the import brings none. */
+export const isUnchanged = ({ advi, tech, price }: MemberAfter, inForce: InForce | undefined): boolean =>
+  eqNum(price, inForce?.price) && eqNum(advi, inForce?.advisor_spiff) && eqNum(tech, inForce?.tech_spiff)
 
-const keyOf = (list: string, product: string) => `${list} ${product}`
+const keyOf = (list: string | undefined, product: string | undefined) => `${list} ${product}`
 
-/** Finds the price in force of a product on a list. */
+/** Finds the price in force of a product on a list. If `rows` has several of them, that is the last one. */
 export function inForceBy(
   rows: InForce[],
 ): (list: string | undefined, product: string | undefined) => InForce | undefined {
@@ -75,29 +82,55 @@ export function bySpelling(products: (Spelled & { id: string })[]): Map<string, 
   return ids
 }
 
-/** What an import would do to the prices. `lists`, `products` and `prices` are those that the database has now. */
+/**
+ * When a price of the workbook takes effect, if that is after today and before the import's own date (`from`); undefined otherwise. `prices`: those on
+ * file of this product on this list, the earliest first.
+ */
+function earlyPrice(
+  member: Member,
+  prices: InForce[],
+  today: string,
+  from: string,
+): PricePlan['early'][number] | undefined {
+  const isAsSaid = (price: InForce | undefined) => isUnchanged(memberAfter(member, price), price)
+  const at = prices.findIndex(
+    (price, i) =>
+      price.effective_from > today && price.effective_from < from && isAsSaid(price) && !isAsSaid(prices[i - 1]),
+  )
+  return at < 0 ? undefined : { day: prices[at]!.effective_from, isFirst: (prices[at - 1]?.price ?? null) === null }
+}
+
+/**
+ * What an import would do to the prices. `lists` and `products` are those that the database has now. `prices`: what it has from today until the day on
+ * which the import begins, the earliest first.
+ */
 export function forecast(
   parsed: Parsed,
   lists: { id: string; name: string }[],
   products: (Spelled & { id: string })[],
   prices: InForce[],
+  today: string,
 ): PricePlan {
-  const plan: PricePlan = { changed: 0, brandNew: 0, unchanged: 0, ended: [], unpaid: [] }
+  const plan: PricePlan = { changed: 0, brandNew: 0, unchanged: 0, ended: [], unpaid: [], early: [] }
   /** The ids of the price lists, by name. */
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))
   /** The ids of the products, by part number and by short number. */
   const productIds = bySpelling(products)
-  /** Finds the price in force of a product on a list. */
-  const inForce = inForceBy(prices)
+  /** The prices of each product on each list. */
+  const onFile = grouped(prices, row => keyOf(row.price_list_id, row.product_id))
   for (const [name, members] of parsed.lists) {
     for (const [part, member] of members) {
-      const price = inForce(listIds.get(name), productIds.get(part))
+      const ownPrices = onFile.get(keyOf(listIds.get(name), productIds.get(part))) ?? []
+      /** The price in force on the day on which the import begins. */
+      const price = ownPrices.at(-1)
       plan[!price ? 'brandNew' : isUnchanged(memberAfter(member, price), price) ? 'unchanged' : 'changed'] += 1
       // A price on the tab "OEM Master" replaces the one on the list. So does a blank there, if it has an incentive beside it.
       const oem = parsed.withPricing ? parsed.oem.get(part) : undefined
       const replacesListPrice = oem && (oem.price !== null || typeof oem.incentive === 'number')
       /** The price after the import: null if the workbook has a blank there. */
       const next = replacesListPrice ? oem.price : member.price
+      const early = earlyPrice({ ...member, price: next }, ownPrices, today, parsed.priceFrom)
+      if (early) plan.early.push(early)
       if (next === null && (price?.price ?? null) !== null) plan.ended.push(`${part} (${name})`)
       /** Each incentive as the workbook says it, and as it is now. */
       const incentives = [

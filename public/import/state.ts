@@ -29,8 +29,8 @@ export const page = {
   PARSED: null as Parsed | null,
   /** What "Apply" would do to the prices; null if there is nothing to tell. */
   PRICE_PLAN: null as PricePlan | null,
-  /** The prices in force on a day, read once for a file and a day: there are tens of thousands. */
-  IN_FORCE: null as { day: string; prices: InForce[] } | null,
+  /** The prices that count from today until a day, read once for a file and a day: there are tens of thousands. */
+  PRICES_ON_FILE: null as { day: string; prices: InForce[] } | null,
 }
 
 /**

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { CFB, read as readWorkbook, write as writeWorkbook } from '@e965/xlsx'
 import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { rnAddDays } from '../../public/session/index.ts'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
@@ -446,6 +447,45 @@ test('a price for a coming day is compared with what that day would bring, not w
   expect((await pricesOnFile()).map(({ day, price }) => [day, price])).toEqual([
     ['2020-01-01', 9.5],
     [coming, 9.5],
+  ])
+})
+
+test('prices that take effect before the chosen day are named, and what the page advises postpones them', async () => {
+  const [list, part] = await Promise.all([aList('West'), aProduct('115')])
+  await aPrice(list, part, 9, { effective_from: '2019-01-01' })
+  await aPrice(list, part, 9.5)
+  const [first, later] = [rnAddDays(today, 3), rnAddDays(today, 10)]
+  await open()
+  await page.getByLabel('Include pricing').check()
+  const load = async (from: string, price: number, priceOfNewPart: number | null) => {
+    await page.getByLabel('These prices take effect').fill(from)
+    await read({
+      West: [
+        ['Item', 'Price'],
+        ['115', price],
+        ['310', priceOfNewPart],
+      ],
+    })
+    return text('summary')
+  }
+  expect(await load(first, 11, 5)).not.toContain('already')
+  await applied()
+  const summary = await load(later, 11, 5)
+  expect(summary).toContain('0 changing · 0 new to a list · 2 unchanged')
+  expect(summary).toContain(
+    `2 prices take effect on ${first} already. For a later start, first load the former prices (blank where there was none) with that date, then this workbook again`,
+  )
+  await load(first, 9.5, null)
+  await applied()
+  expect(await load(later, 11, 5)).not.toContain('already')
+  await applied()
+  expect((await pricesOnFile()).map(({ part, day, price }) => [part, day, price])).toEqual([
+    ['115', '2019-01-01', 9],
+    ['115', '2020-01-01', 9.5],
+    ['115', first, 9.5],
+    ['115', later, 11],
+    ['310', first, null],
+    ['310', later, 5],
   ])
 })
 

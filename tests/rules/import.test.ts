@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { eqNum, forecast } from '../../public/import/forecast.ts'
+import { eqNum, forecast, type PricePlan } from '../../public/import/forecast.ts'
 import { columnsOf } from '../../public/import/workbook/headings.ts'
 import { readTabs, type ReadOptions } from '../../public/import/workbook/read.ts'
 import { columnsToWrite, componentRows, membershipRows, productRows } from '../../public/import/apply/rows.ts'
@@ -608,8 +608,9 @@ describe('what is written', () => {
         [{ id: 'a', name: 'A' }],
         [spelled('115')],
         [inForce],
+        '2026-09-25',
       ),
-    ).toEqual({ changed: 0, brandNew: 1, unchanged: 1, ended: [], unpaid: [] })
+    ).toEqual({ changed: 0, brandNew: 1, unchanged: 1, ended: [], unpaid: [], early: [] })
   })
 
   test('names the parts on which nobody earns any more what they do', () => {
@@ -619,6 +620,7 @@ describe('what is written', () => {
         [{ id: 'a', name: 'A' }],
         [spelled('115')],
         [{ ...inForce, advisor_spiff: 2, tech_spiff: 0 }],
+        '2026-09-25',
       ).unpaid
     expect([unpaid(true, ['115', null, 1]), unpaid(false, ['115']), unpaid(false, ['115', 0, null])]).toEqual([
       ['115 (A)'],
@@ -640,6 +642,7 @@ describe('what is written', () => {
         [{ id: 'a', name: 'A' }],
         [spelled('115')],
         [inForce],
+        '2026-09-25',
       ).ended
     expect([ended(), ended([['115', 8]]), ended([['115', null, 1]]), ended([['115', '?']])]).toEqual([
       ['115 (A)'],
@@ -647,6 +650,26 @@ describe('what is written', () => {
       ['115 (A)'],
       [],
     ])
+  })
+
+  // Today is September 25, and the workbook says 9.50 from October 5.
+  const change = { day: '2026-09-28', isFirst: false }
+  test.each<[string, Record<string, number | null>, PricePlan['early']]>([
+    ['nothing on file', {}, []],
+    ['in force already', { '2026-05-01': 9.5 }, []],
+    ['in force since today', { '2026-05-01': 8, '2026-09-25': 9.5 }, []],
+    ['coming earlier', { '2026-05-01': 8, '2026-09-28': 9.5 }, [change]],
+    ['coming earlier for a new part', { '2026-09-28': 9.5 }, [{ ...change, isFirst: true }]],
+    ['coming earlier after a blank', { '2026-05-01': null, '2026-09-28': 9.5 }, [{ ...change, isFirst: true }]],
+    ['coming earlier for three days', { '2026-05-01': 8, '2026-09-28': 9.5, '2026-10-01': 8 }, [change]],
+    ['coming on the same day', { '2026-05-01': 8, '2026-10-05': 9.5 }, []],
+    ['another price coming', { '2026-05-01': 8, '2026-09-28': 9 }, []],
+    ['the price in force, once more', { '2026-05-01': 9.5, '2026-09-28': 9.5 }, []],
+  ])('tells which prices take effect earlier than the import says: %s', (_, onFile, early) => {
+    const rows = ['Item Price', '115 9.5'].map(row => row.split(' '))
+    const prices = Object.entries(onFile).map(([effective_from, price]) => ({ ...inForce, effective_from, price }))
+    const parsed = read({ A: rows }, { priceFrom: '2026-10-05' })
+    expect(forecast(parsed, [{ id: 'a', name: 'A' }], [spelled('115')], prices, '2026-09-25').early).toEqual(early)
   })
 
   test('without pricing leaves prices alone, and puts spiffs where they are in force', () => {

@@ -47,7 +47,7 @@ async function applyNow(): Promise<void> {
   }
   button.disabled = true
   setBusy(true)
-  page.IN_FORCE = null
+  page.PRICES_ON_FILE = null
   openLog()
   tell('applyMsg', '')
   try {

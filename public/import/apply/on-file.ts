@@ -1,6 +1,6 @@
 // What the catalogue holds before an import writes to it.
 import { byKit, rnToday } from '../../session/index.ts'
-import { dataOrThrow, readCatalogue, readContents, readInForce, readLists } from '../reads.ts'
+import { dataOrThrow, readCatalogue, readContents, readLists, readPrices } from '../reads.ts'
 import type { Parsed } from '../workbook/read.ts'
 import { isDated, unchangedKits } from './rows.ts'
 
@@ -9,7 +9,7 @@ export async function readOnFile(parsed: Parsed, distributor: string) {
     readLists(distributor),
     readCatalogue(distributor),
     readContents(distributor),
-    readInForce(isDated(parsed) ? parsed.priceFrom : rnToday()),
+    readPrices(isDated(parsed) ? parsed.priceFrom : rnToday()),
   ])
   /** What each kit contains now, by the kit's id. */
   const kits = byKit(dataOrThrow(contents))

@@ -194,7 +194,7 @@ export function membershipRows(
   productIds: Map<string, string>,
   prices: InForce[],
   distributor_id: string,
-): { rows: Insert<'rn_price_list_items'>[]; plan: Omit<PricePlan, 'ended' | 'unpaid'> } {
+): { rows: Insert<'rn_price_list_items'>[]; plan: Pick<PricePlan, 'changed' | 'brandNew' | 'unchanged'> } {
   const { withPricing, priceFrom } = parsed
   const dated = isDated(parsed)
   // A price without a start date is written over the earlier price without one, even if a dated price has replaced that since.

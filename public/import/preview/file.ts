@@ -3,7 +3,7 @@ import { boxOf } from '../../page/index.ts'
 import { openWorkbook, rnNotASheet, rnToday, rowsOf, withCellTexts } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { forecast, type PricePlan } from '../forecast.ts'
-import { readInForce, readLists, readSpellings } from '../reads.ts'
+import { readLists, readPrices, readSpellings } from '../reads.ts'
 import { changed, page } from '../state.ts'
 import { readTabs, type Parsed } from '../workbook/read.ts'
 import type { Spelled } from '../workbook/spelling.ts'
@@ -27,7 +27,7 @@ export const dropReading = (): void => void noteRequest(null)
 
 /** Reads a file that somebody has just chosen. Prices that were read for the file before are forgotten. */
 export async function handleFile(file: File): Promise<void> {
-  page.IN_FORCE = null
+  page.PRICES_ON_FILE = null
   return readFile(file)
 }
 
@@ -114,9 +114,9 @@ async function pricePlan(
   // If no prices are imported, the plan only tells which incentives would end.
   if (!members.some(({ advi, tech }) => parsed.withPricing || advi === null || tech === null)) return null
   const day = parsed.withPricing ? parsed.priceFrom : rnToday()
-  /** The prices in force on `day`, if they were read before. */
-  const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }
-  const prices = known || (await readInForce(day))
-  if (!prices.error) page.IN_FORCE = { day, prices: prices.data }
-  return { ...forecast(parsed, lists, products, prices.data), unread: prices.error?.message }
+  /** The prices on file until `day`, if they were read before. */
+  const known = page.PRICES_ON_FILE?.day === day && { data: page.PRICES_ON_FILE.prices, error: null }
+  const prices = known || (await readPrices(day, rnToday()))
+  if (!prices.error) page.PRICES_ON_FILE = { day, prices: prices.data }
+  return { ...forecast(parsed, lists, products, prices.data, rnToday()), unread: prices.error?.message }
 }

@@ -1,6 +1,6 @@
 // The warnings that the page shows about a master price workbook before it is imported.
 import { unreadWords, writtenIn } from '../../session/index.ts'
-import { counted, firstFew, html, withAnd, type Markup } from '../../theme/index.ts'
+import { counted, firstFew, grouped, html, withAnd, type Markup } from '../../theme/index.ts'
 import type { PricePlan } from '../forecast.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
@@ -26,8 +26,11 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
 }
 
 export function warningsOf({ products, notes, withPricing }: Parsed, plan: PricePlan | null): Markup[] {
-  /** The parts that would lose their price (`ended`) or an incentive (`unpaid`), and why the prices on file could not be read (`pricesUnread`). */
-  const { ended, unpaid, unread: pricesUnread } = plan ?? { ended: [], unpaid: [] }
+  /**
+   * The parts that would lose their price (`ended`) or an incentive (`unpaid`), the prices that take effect earlier than the import says (`early`), and why
+   * the prices on file could not be read (`pricesUnread`).
+   */
+  const { ended, unpaid, early, unread: pricesUnread } = plan ?? { ended: [], unpaid: [], early: [] }
   /**
    * What was noted while the workbook was read. `unread`: cells that nobody can read. `prices`: which column the prices of each list come from.
    * `renamed`: sentences about tables with unknown headings. `skipped`, `history`: tabs that were not read. `matrix`: tabs that are priced for one
@@ -54,6 +57,11 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
           html`<b>The prices on file could not be read</b>, so parts may wrongly count as new, and prices that end may be
           missing here: ${pricesUnread}`,
         ]),
+    ...[...grouped(early, ({ day }) => day)].map(
+      ([day, some]) =>
+        html`<b>${counted(some.length, 'price takes', 'prices take')} effect on ${day} already</b>. For a later start, first load the former
+          prices ${some.some(({ isFirst }) => isFirst) && '(blank where there was none)'} with that date, then this workbook again`,
+    ),
     unread.length && html`<b>${unreadWords(unread)}</b> — what is on file there stays as it is`,
     ended.length &&
       html`<b>${counted(ended.length, 'price ends', 'prices end')}</b>, because the price column is blank: ${ended.join(', ')}`,
