@@ -314,6 +314,38 @@ describe('the plan of a year', () => {
     expect(next([plan({ fiscal_year: 2025 })])).toMatchObject({ first_week_ending: '2026-11-06' })
     expect(next([plan()]).quota).toBeUndefined()
   })
+
+  // `long`: which years from 2025 to 2045 have 53 weeks by the calendar.
+  test.each([
+    [5, '11-01', [2025, 2031, 2036, 2042]],
+    [6, '11-01', [2026, 2032, 2037, 2043]],
+    [0, '01-01', [2029, 2035, 2041]],
+    [3, '07-01', [2027, 2032, 2038, 2044]],
+    [1, '02-29', [2028, 2033, 2039, 2045]],
+  ])('has 53 weeks when the next one begins that late: weeks end on day %i, years begin on %s', (day, start, long) => {
+    rnSetWeekEnd(day)
+    const years = Array.from({ length: 21 }, (_, i) => 2025 + i)
+    const plans: Plan[] = []
+    for (const year of years) {
+      const alone = newYearDefaults(year, [], usualTerms, start)
+      const following = newYearDefaults(year, plans, usualTerms, start)
+      expect([following.first_week_ending, following.weeks]).toEqual([fiscalStart(year, start), alone.weeks])
+      plans.push(plan(following))
+    }
+    expect(plans.filter(({ weeks }) => weeks === 53).map(({ fiscal_year }) => fiscal_year)).toEqual(long)
+  })
+
+  test('ends where the next one on file begins, and makes up for years that had a week too few', () => {
+    const weeks = (year: number, ...plans: Partial<Plan>[]) =>
+      newYearDefaults(year, plans.map(plan), usualTerms, '11-01').weeks
+    // Fiscal 2025 has 53 weeks, and fiscal 2026 has 52.
+    expect(weeks(2025, { first_week_ending: '2025-10-31' })).toBe(52)
+    expect(weeks(2026, { fiscal_year: 2027, first_week_ending: '2026-11-13' })).toBe(53)
+    // Fiscal 2025 was set up with 52 weeks.
+    const short = { fiscal_year: 2025, first_week_ending: '2024-11-01' }
+    expect(weeks(2026, short)).toBe(53)
+    expect(weeks(2031, { fiscal_year: 2030, first_week_ending: '2029-10-26' })).toBe(53)
+  })
 })
 
 describe('a tracking workbook', () => {

@@ -24,16 +24,17 @@ const nextYearStart = (plan: Pick<Plan, 'first_week_ending' | 'weeks'>): string 
 
 /**
  * What the form shows for a new year. The year begins where the one before it ended, and has 53 weeks instead of 52 if the year after it begins that
- * late. Its goals are left blank.
+ * late. Otherwise each year would begin earlier than the last. Its goals are left blank.
  */
 export function newYearDefaults(year: number, plans: Plan[], terms: Terms, start: string): Partial<Plan> {
   const [before, after] = [planOfYear(year - 1, plans), planOfYear(year + 1, plans)]
   const first_week_ending = before ? nextYearStart(before) : fiscalStart(year, start)
-  const longYear = { first_week_ending, weeks: 53 }
+  /** The end of the first week of the year after. */
+  const nextStart = after ? planWeeks(after)[0]! : fiscalStart(year + 1, start)
   return {
     fiscal_year: year,
     first_week_ending,
-    weeks: after && planWeeks(after)[0] === nextYearStart(longYear) ? 53 : 52,
+    weeks: nextStart >= nextYearStart({ first_week_ending, weeks: 53 }) ? 53 : 52,
     ...terms,
   }
 }
