@@ -57,13 +57,13 @@ const sold = (
   what = 'Service',
 ) => [410, 'Alder Ford', type, code, who, what, qty, paid / qty, part, null, paid] satisfies Cells[number]
 
-async function drop(lines: Cells, period = '7/1/2026 - 7/31/2026'): Promise<void> {
+async function drop(lines: Cells, period = '7/1/2026 - 7/31/2026', name = 'july.xlsx'): Promise<void> {
   const buffer = workbook({
     'HyperBI ': [['Account', 'Dealership', 'Type', 'Code', 'Name', 'Product', 'Qty', 'Rate', 'Part'], ...lines],
     Parameters: [['Date range', period]],
   })
   await page.locator('#spiffDrop').waitFor()
-  await page.setInputFiles('#spiffFile', { name: 'july.xlsx', mimeType: 'application/zip', buffer })
+  await page.setInputFiles('#spiffFile', { name, mimeType: 'application/zip', buffer })
   await page.getByRole('button', { name: 'Fill the grid' }).waitFor()
 }
 
@@ -295,6 +295,50 @@ test('a report that was left on the device pays the same after a reload, and is 
   await page.locator('#spiffWeek').fill('2026-10-02')
   await settles(said).toBe('')
   expect(await review()).toContain('Fill the grid')
+})
+
+test('each of several reports in one week is known when it comes again, and the days between them may still come', async () => {
+  const fillFrom = async (who: string, period: string, file: string) => {
+    await drop([sold('ADV', '7', who, '5068', 2, 8)], period, file)
+    await fill()
+    await settles(review).toContain('Filled the grid')
+  }
+  const warningOf = async (period: string, file: string) => {
+    await drop([sold('ADV', '7', 'Amy Lee', '5068', 2, 8)], period, file)
+    return /Days of .*? Importing again/.exec(await review())?.[0]
+  }
+  const september = ['9/1/2026 - 9/30/2026', 'september.xlsx'] as const
+  await open()
+  await fillFrom('Amy Lee', '7/1/2026 - 7/31/2026', 'july.xlsx')
+  await page.locator('#spiffSave').click()
+  await settles(said).toBe('Saved 1 line.')
+  // This one pays nobody, so it doesn't count.
+  await fillFrom('Somebody else', ...september)
+  await fillFrom('Amy Lee', '8/1/2026 - 8/31/2026', 'august.xlsx')
+  await fillFrom('Amy Lee', '10/1/2026 - 10/8/2026', 'october.xlsx')
+  await fillFrom('Amy Lee', '13/1/2026 - 13/31/2026', 'undated.xlsx')
+  await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('undated')
+  await page.reload()
+  await page.locator('#cardSpiff h2').click()
+  expect(await warningOf('8/31/2026 - 8/31/2026', 'again.xlsx')).toMatch(/^Days of this report are on the grid already/)
+  expect(await warningOf(...september)).toBeUndefined()
+
+  await page.locator('#spiffSave').click()
+  await settles(said).toBe('Saved 1 line.')
+  expect(
+    await site.backend.sql(
+      'select source_file as files, period_start::text as since, period_end::text as until from rn_spiff_runs where account_id = $1',
+      [store.id],
+    ),
+  ).toEqual([{ files: 'july.xlsx, august.xlsx, october.xlsx, undated.xlsx', since: '2026-07-01', until: '2026-10-08' }])
+  const saved =
+    'the most recent saved 2026-10-09 from july.xlsx, august.xlsx, october.xlsx, undated.xlsx. Importing again'
+  expect(await warningOf('7/1/2026 - 7/31/2026', 'july.xlsx')).toBe(
+    `Days of this period have already been imported here. 1 run on this account already covers days of 7/1/2026 - 7/31/2026, ${saved}`,
+  )
+  expect(await warningOf(...september)).toBe(
+    `Days of this period may have already been imported here. 1 run on this account already covers days before and after 9/1/2026 - 9/30/2026, ${saved}`,
+  )
 })
 
 test('money without a count is paid once, though the answer was lost and the week was moved or changed since', async () => {

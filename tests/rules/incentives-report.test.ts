@@ -52,13 +52,18 @@ test('a report is told line from subtotal, and held against what it says itself'
 })
 
 test('a period is two dates', () => {
-  const periods = ['7/1/2026–7/31/2026', 'from 12/01/2025 - 1/5/2026', '07/01/26 - 07/31/26', 'July 2026'].map(
-    splitPeriod,
-  )
+  const periods = [
+    '7/1/2026–7/31/2026',
+    'from 12/01/2025 - 1/5/2026',
+    '07/01/26 - 07/31/26',
+    'July 2026',
+    '6/1/2026 - 6/31/2026',
+  ].map(splitPeriod)
   expect(periods.map(({ period_start, period_end }) => [period_start, period_end])).toEqual([
     ['2026-07-01', '2026-07-31'],
     ['2025-12-01', '2026-01-05'],
     ['2026-07-01', '2026-07-31'],
+    [null, null],
     [null, null],
   ])
 })

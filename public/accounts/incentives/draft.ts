@@ -14,9 +14,12 @@ interface Draft {
   counts: Record<string, string>
   /** For each save that got no answer, the ids of the lines that it sent. */
   sent?: string[][]
-  /** The commission report that some counts come from. If it is dropped on the card again, the card warns that people would be paid twice. */
-  report?: typeof spiff.REPORT
-  /** What the commission report has brought besides counts. */
+  /**
+   * The commission reports that some counts come from. If one is dropped on the card again, the card warns that people would be paid twice. A draft of
+   * version 1.3.4 or older has a single one, without a list.
+   */
+  report?: typeof spiff.REPORTS | (typeof spiff.REPORTS)[number] | null
+  /** What the commission reports have brought besides counts. */
   brought?: ReportValues
 }
 
@@ -30,7 +33,7 @@ type ReportValues = ReturnType<typeof reportValues>
 /** Money that a commission report has brought for the store's parts people, and that nobody has been given yet. */
 export function unsharedPartsMoney(): number {
   const { spiff: ours, oem } = unallocated()
-  return spiff.REPORT ? Math.max(ours, 0) + Math.max(oem, 0) : 0
+  return spiff.REPORTS.length ? Math.max(ours, 0) + Math.max(oem, 0) : 0
 }
 
 /** Whether the Incentives card holds money or questions from a commission report that no box of the grid shows. */
@@ -61,10 +64,13 @@ export const unsavedKeys = (): string[] =>
     key => (textAt(key) !== textAt(key, spiff.BASE) || spiff.RETYPED.has(key)) && hasBox(key),
   )
 
+/** Whether the card holds anything that is not saved. `spiff.DIRTY` can't tell, because what was typed may have been changed back since. */
+export const hasUnsaved = (): boolean => unsavedKeys().length > 0 || hasReportLeftovers()
+
 /** Keeps unsaved input on the device, as a draft for the week on screen. If there is none, the old draft is deleted. */
 export function writeDraft(): void {
   // `FOR`: the id of the account. `DIRTY`: whether anything isn't saved. `sentLineIds`: the ids of lines whose save had no answer.
-  const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sentLineIds, REPORT: report } = spiff
+  const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sentLineIds, REPORTS: report } = spiff
   // Without a grid nothing can be typed, and an earlier draft waits until there is one.
   if (!FOR || !week || cardContent() === 'failed' || cardContent() === 'build') return
   // The keys of the boxes that hold unsaved text.
@@ -79,7 +85,7 @@ export function writeDraft(): void {
       counts,
       sent: sentLineIds,
       report,
-      brought: report ? reportValues() : undefined,
+      brought: report.length ? reportValues() : undefined,
     } satisfies Draft),
   )
 }
@@ -138,7 +144,7 @@ export function restoreCounts(typed: ReadonlyMap<string, string>): void {
 
 /** Brings back what the draft holds of a commission report, and of saves that got no answer. */
 function restoreReport({ sent, report, brought: held }: Draft): void {
-  assign(spiff, { SENT: sent ?? [], REPORT: report ?? null })
+  assign(spiff, { SENT: sent ?? [], REPORTS: [report ?? []].flat() })
   if (!held) return
   const { DMS_ENTRY, DMS_SAID, ...rest } = held
   assign(spiff, rest, { DMS_ENTRY: new Map(DMS_ENTRY), DMS_SAID: new Map(DMS_SAID) })
@@ -160,7 +166,7 @@ export function restoreDraft(typed: ReadonlyMap<string, string>): boolean {
   if (n || hasReportLeftovers()) assign(spiff, { DIRTY: true, RESTORED: { n, at: draft.at } })
   else if (!typed.size) {
     // The save that got no answer has worked after all.
-    assign(spiff, { SENT: [], REPORT: null })
+    assign(spiff, { SENT: [], REPORTS: [] })
     dropDraft()
     return true
   }

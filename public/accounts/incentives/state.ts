@@ -111,8 +111,8 @@ export const idsOfSum = ({ id, paid = [] }: ReportPay, pot: 'spiff' | 'oem', amo
 
 /** What a commission report has put on the card and nobody has saved yet. */
 const emptyReport = () => ({
-  /** The commission report that values on screen come from. */
-  REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
+  /** The commission reports that values on screen come from. */
+  REPORTS: [] as Pick<Run, 'source_file' | 'period_start' | 'period_end'>[],
   /** What the commission report pays each person as a sum, not by count; by the person's id. */
   DMS_ENTRY: new Map<string, ReportPay>(),
   /** The parts people's money: what they got already and what a commission report adds, or what is typed into "Spiff pot" and "OEM pot". */

@@ -12,13 +12,10 @@ const ADDS_WARNING =
  * Whether the grid holds unsaved counts of a commission report that has some of the same days. If either report names no period, the names of their
  * files are compared instead.
  */
-function isOnGrid({ file, period_start, period_end }: Report): boolean {
-  const { REPORT } = spiff
-  const [start, end] = [REPORT?.period_start, REPORT?.period_end]
-  return start && end && period_start && period_end
-    ? start <= period_end && end >= period_start
-    : REPORT?.source_file === file
-}
+const isOnGrid = ({ file, period_start, period_end }: Report): boolean =>
+  spiff.REPORTS.some(({ source_file, period_start: start, period_end: end }) =>
+    start && end && period_start && period_end ? start <= period_end && end >= period_start : source_file === file,
+  )
 
 /** A warning if days of the commission report were imported before. Null if they weren't, or if nobody can tell. */
 export async function earlierImport(account: string, report: Report): Promise<Markup | null> {
@@ -26,18 +23,24 @@ export async function earlierImport(account: string, report: Report): Promise<Ma
     return html`<b>Days of this report are on the grid already, and not saved yet.</b> ${ADDS_WARNING}`
   const { period, period_start, period_end } = report
   if (!period_start || !period_end) return null
-  const { data } = await client
+  const { data: runs } = await client
     .from('rn_spiff_runs')
-    .select('run_date, source_file')
+    .select('run_date, source_file, period_start, period_end')
     .eq('account_id', account)
     .lte('period_start', period_end)
     .gte('period_end', period_start)
     .order('created_at', { ascending: false })
-  // The newest run that came from a commission report with some of the same days.
-  const [last] = data ?? []
+  // A run may come from several reports, with days between them that none of them has. Then only its first and its last day are certain.
+  const certain =
+    runs?.filter(
+      run => !run.source_file?.includes(', ') || run.period_start! >= period_start || run.period_end! <= period_end,
+    ) ?? []
+  const [some, have, of] = certain.length ? [certain, 'have', 'of'] : [runs ?? [], 'may have', 'before and after']
+  // The newest of these runs.
+  const [last] = some
   if (!last) return null
-  return html`<b>Days of this period have already been imported here.</b>
-    ${counted(data!.length, 'run')} on this account already ${data!.length === 1 ? 'covers' : 'cover'} days of ${period}, the most recent saved ${last.run_date}${
+  return html`<b>Days of this period ${have} already been imported here.</b>
+    ${counted(some.length, 'run')} on this account already ${some.length === 1 ? 'covers' : 'cover'} days ${of} ${period}, the most recent saved ${last.run_date}${
       last.source_file && ` from ${last.source_file}`
     }. ${ADDS_WARNING}`
 }

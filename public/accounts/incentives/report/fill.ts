@@ -1,7 +1,7 @@
 // The button "Fill the grid" puts a commission report's counts into the boxes.
 import { money, toCents } from '../../../session/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
-import { noteNewValues } from '../draft.ts'
+import { hasUnsaved, noteNewValues } from '../draft.ts'
 import { spiff } from '../state.ts'
 import { catalogue, placeLines } from './place.ts'
 import type { ReportPayees } from './plan.ts'
@@ -51,6 +51,8 @@ export async function fillGrid(report: Report, reportPayees: ReportPayees): Prom
   let linesPlaced = 0
   spiff.DMS_LOOSE = []
   spiff.SPLIT = null
+  // If nothing is unsaved, earlier reports have left nothing on the card. They pay nobody, so they may still come.
+  if (!hasUnsaved()) spiff.REPORTS = []
   for (const { group, payees } of reportPayees.sections) {
     for (const { person, name, code, spiff: spiffMoney, oem, brand, lines: sold } of payees) {
       // Somebody may have been taken off the grid since the commission report was read.
@@ -71,7 +73,7 @@ export async function fillGrid(report: Report, reportPayees: ReportPayees): Prom
   // Opens the section of the parts people, where the rep has to share out their money.
   if (partsMoney.spiff || partsMoney.oem) spiff.SECT_OPEN.add('parts')
   const { file: source_file, period_start, period_end } = report
-  spiff.REPORT = { source_file, period_start, period_end }
+  spiff.REPORTS.push({ source_file, period_start, period_end })
   spiff.REVIEW = filledWords(
     { lines: linesPlaced, people: peopleFilled.size, waiting: spiff.DMS_UNPLACED.length - unplacedBefore },
     reportPayees,

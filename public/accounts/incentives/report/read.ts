@@ -3,6 +3,7 @@ import type { WorkSheet } from '@e965/xlsx'
 import {
   figureIn,
   isBroken,
+  rnIsRealDate,
   rowsOf,
   textIn,
   toCents,
@@ -73,8 +74,10 @@ const isoOf = (month: string, day: string, year: string) =>
 export function splitPeriod(text: string): Pick<Report, 'period_start' | 'period_end'> {
   const date = String.raw`(\d{1,2})/(\d{1,2})/(\d{4}|\d\d)\b`
   const [, a, b, c, d, e, f] = new RegExp(`${date}\\s*[-–]\\s*${date}`).exec(text) ?? []
-  if (!f) return { period_start: null, period_end: null }
-  return { period_start: isoOf(a!, b!, c!), period_end: isoOf(d!, e!, f) }
+  const [period_start, period_end] = f ? [isoOf(a!, b!, c!), isoOf(d!, e!, f)] : []
+  return rnIsRealDate(period_start) && rnIsRealDate(period_end)
+    ? { period_start: period_start!, period_end: period_end! }
+    : { period_start: null, period_end: null }
 }
 
 /** The first tab whose name, in small letters, passes `isIt`. */

@@ -6,7 +6,7 @@ import { accountWith, type Account } from '../../state.ts'
 import { lockReportDuring, untilIdle } from '../busy.ts'
 import {
   dropDraft,
-  hasReportLeftovers,
+  hasUnsaved,
   noteUnsaved,
   subtractPaidFromReport,
   unsavedKeys,
@@ -111,15 +111,23 @@ const agreesToClear = ({ name }: Account, lines: number | null): Promise<boolean
     `Clear this week for ${name}?\n\n${lines ? counted(lines, 'saved line') : 'Its lines'} ${lines === 1 ? 'comes' : 'come'} off the payout list.`,
   )
 
-/** The commission report that the counts came from. A correction by hand keeps it, or nobody would notice when the same report is paid again. */
+/**
+ * The commission reports that the counts came from: the names of their files, and the first and the last day of them all. Reports of earlier saves are
+ * kept, or nobody would notice when one of them is paid again.
+ */
 function sourceFields(): Partial<Run> {
-  const { REPORT, DMS_ENTRY, RUNS } = spiff
-  const [run] = RUNS
-  if (REPORT) return { basis: 'dms', ...REPORT }
-  if (DMS_ENTRY.size) return { basis: 'dms' }
-  return run
-    ? { basis: run.basis, source_file: run.source_file, period_start: run.period_start, period_end: run.period_end }
-    : {}
+  const { REPORTS, RUNS } = spiff
+  // The run that is edited names the reports of earlier saves.
+  const sources = [...RUNS.slice(0, 1), ...REPORTS]
+  const files = sources.flatMap(({ source_file }) => source_file?.split(', ') ?? [])
+  const firstDays = sources.flatMap(({ period_start }) => period_start ?? []).sort()
+  const lastDays = sources.flatMap(({ period_end }) => period_end ?? []).sort()
+  return {
+    basis: REPORTS.length ? 'dms' : RUNS[0]?.basis,
+    source_file: [...new Set(files)].join(', ') || null,
+    period_start: firstDays[0],
+    period_end: lastDays.at(-1),
+  }
 }
 
 /** Names a box that holds something that is no number, such as 12+3, and would count as 0; blank if there is none. */
@@ -130,9 +138,6 @@ function whyUnread(): string {
   const box = document.querySelector(`[data-key="${key}"]`)
   return whyNoNumber(box?.ariaLabel ?? `“${textAt(key)}”`, textAt(key))
 }
-
-/** Whether the card holds anything that is not saved. `spiff.DIRTY` can't tell, because what was typed may have been changed back since. */
-const hasUnsaved = (): boolean => unsavedKeys().length > 0 || hasReportLeftovers()
 
 function noteAllSaved(): void {
   spiff.DIRTY = false
