@@ -65,6 +65,8 @@ export interface EarlierCopy {
   name: string | null
   /** The payee's store; null for a list as a whole. */
   account_id: string | null
+  /** The payee's id, the type and the method of the payout, as in the `key` of its row; null for a list as a whole. */
+  payout: [string, string | null, string] | null
   /** What the payee was to get in the last copy. */
   was: number
   /** What the payee was to get in an earlier copy, if that was more than in the last one (`was`). */

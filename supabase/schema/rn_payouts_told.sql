@@ -6,6 +6,7 @@
 --   was      what the person gets by this copy
 --   earlier  what the person got by an earlier copy of the same list, if that was more
 --   now      what is due now, if `is_here`
+-- A row about a person also has the `payout` that it is about: the person's id, the type of incentive and the way of payment.
 create or replace function rn_payouts_told(p_week date, p_territory uuid default null) returns jsonb
 language sql stable security definer set search_path = public, pg_temp as $$
   with store as materialized (
@@ -34,18 +35,18 @@ language sql stable security definer set search_path = public, pg_temp as $$
            sum(most) as most, sum(now) as now
     from side group by 1, 2, 3, 4, 5, 6, 7, 8
   ), told as (
-    select copied_by, is_here, copied_at, list_week, s.territory_id, s.name as store, account_id, h.name, was,
-           case when most > was then most end as earlier, now
+    select copied_by, is_here, copied_at, list_week, s.territory_id, s.name as store, account_id, h.name,
+           jsonb_build_array(person_id, payout_type, method) as payout, was, case when most > was then most end as earlier, now
     from (select *, bool_or(not is_here or was <> now) over (partition by person_id, payout_type, method) as is_other from had) h
     join store s on s.id = account_id where is_other
     union all
-    select distinct copied_by, true, copied_at, null::date, s.territory_id, null, null::uuid, null, null::numeric, null::numeric, null::numeric
+    select distinct copied_by, true, copied_at, null::date, s.territory_id, null, null::uuid, null, null::jsonb, null::numeric, null::numeric, null::numeric
     from had join store s on s.id = account_id where is_here
   ), copier as materialized (
     select id, rn_person_name(id) as name from (select distinct copied_by as id from told) c
   )
   select coalesce(jsonb_agg(jsonb_build_object(
     'by', c.name, 'is_own', copied_by is not distinct from auth.uid(), 'at', copied_at, 'is_here', is_here, 'list_week', list_week,
-    'territory_id', territory_id, 'name', t.name, 'account_id', account_id, 'was', was, 'earlier', earlier, 'now', now)
+    'territory_id', territory_id, 'name', t.name, 'account_id', account_id, 'payout', payout, 'was', was, 'earlier', earlier, 'now', now)
     order by copied_at, store, t.name, territory_id, c.id), '[]')
   from told t join copier c on c.id is not distinct from copied_by $$;

@@ -279,6 +279,44 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   expect(await told()).not.toContain('Changed since')
 })
 
+test('what somebody is due beyond the last copy is a row of its own, also where a turned-in payout was lowered before that copy', async () => {
+  const sheet = { distributor_id, territory_id: north.id, week_ending: week, submitted_at: '2026-10-09T20:00:00Z' }
+  await aRow(site.backend, 'rn_week_checkins', sheet)
+  const correction = await pays(run, bo, -5)
+  await enter()
+  const admin = await site.backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann Day' })
+  const office = await open('spiffs.html', { who: admin, now, permissions: ['clipboard-read', 'clipboard-write'] })
+  const copy = async (on: Page) => {
+    await on.locator('.go:visible').click()
+    await settles(() => on.locator('.go:visible').innerText()).toBe('Copied')
+  }
+  await copy(office)
+  await site.backend.sql('update rn_spiff_lines set paid = 3 where id = $1', [correction.id])
+  await office.reload()
+  await office.locator('#orgPayTbl [aria-expanded]').click()
+  await settles(() => wordsOn(office, '#orgPayTbl .payees')).toMatch(
+    /Bo Ray 4444333322221111 \$10\.00 .* Bo Ray not copied yet 4444333322221111 \$8\.00/,
+  )
+  await page.reload()
+  const bosRows = async () => (await rows('#payTable > tbody')).filter(row => row.includes('Bo Ray'))
+  const first = 'Alder Ford Bo Ray 4444333322221111 $10.00 10/09/2026 Card Spiff'
+  await settles(bosRows).toEqual([
+    first,
+    'Alder Ford Bo Ray not copied yet 4444333322221111 $8.00 10/09/2026 Card Spiff',
+  ])
+  await copy(page)
+  expect((await inClipboard('text/plain')).split('\n').slice(1)).toEqual([
+    'Bo Ray\t4444333322221111\t10.00\t10/09/2026\tCard\tSpiff',
+    'Bo Ray\t4444333322221111\t8.00\t10/09/2026\tCard\tSpiff',
+  ])
+  // Whoever comes back from the bank's workbook still sees which of the two rows the office's copy lacks.
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await settles(bosRows).toEqual([
+    first,
+    'Alder Ford Bo Ray missing in an earlier copy 4444333322221111 $8.00 10/09/2026 Card Spiff',
+  ])
+})
+
 test('whoever was held back from the last copy is told with the one before, which the bank may have had', async () => {
   await enter()
   const button = page.locator('#cPaste .go')

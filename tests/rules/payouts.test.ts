@@ -94,6 +94,36 @@ describe('what the bank pays', () => {
     expect(apart(false)).toEqual([['Bo', 27, ''], moved, ...corrected])
   })
 
+  // $20 were turned in, and $23 are due. `had`: what earlier copies have.
+  test.each([
+    { when: 'one copy', had: [15], rows: ['15', '8 not copied yet'] },
+    { when: 'two copies', had: [20, 15], rows: ['15', '5 missing in an earlier copy', '3 not copied yet'] },
+    { when: 'a copy without the payee', had: [0], rows: ['23 not copied yet'] },
+    { when: 'copies with as much or more', had: [23, 30], rows: ['23'] },
+    { when: 'no known copy', had: null, rows: ['20', '3 counted after it was turned in'] },
+    { when: 'a copy of a week that is still open', had: [15], isOpen: true, rows: ['23'] },
+    {
+      when: 'a copy and a move from another week',
+      had: [15],
+      moved: 5,
+      rows: ['20', '3 counted after it was turned in', '5 moved here from 10/02/2026, which is turned in'],
+    },
+  ])('is divided by what a copy lacks: $when', ({ had, isOpen, moved, rows }) => {
+    const lines = [
+      paid('Bo', 20, { list_week: '2026-10-09' }),
+      paid('Bo', 3),
+      paid('Bo', moved ?? 0, { list_week: '2026-10-02' }),
+      paid('Bo', 4, { payout_type: 'Ford', list_week: '2026-10-09' }),
+    ]
+    const copied = new Map(had && [['["Bo","Spiff","card"]', had]])
+    const told = payRowsFrom(lines, nameOf, !isOpen, copied).map(({ type, amt, note }) => [
+      type,
+      `${amt} ${note}`.trim(),
+    ])
+    expect(told.filter(([type]) => type === 'Spiff').map(([, words]) => words)).toEqual(rows)
+    expect(told.filter(([type]) => type === 'Ford')).toEqual([['Ford', '4']])
+  })
+
   test('comes to the same by method and by pot, whoever is held back', () => {
     const rows = payRowsFrom(
       [

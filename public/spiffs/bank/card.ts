@@ -2,13 +2,13 @@
 import { money, usDate } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
-import { copiedNote, setLists } from './copies.ts'
+import { amountsCopied, copiedNote, setLists } from './copies.ts'
 import { payRowsFrom, totalsOf } from './rows.ts'
 import { heldNote, otherWeekNote, pasteTable } from './table.ts'
 
 /** The list that is pasted into the bank's workbook, with its sums and notes. */
 function pasteCard(week: string): Markup {
-  const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id))
+  const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id), amountsCopied())
   setLists([{ territory_id: page.TERR!.id, rows }])
   // The sums of the payouts: by way of payment, by kind of incentive, and all together.
   const { card, check, spiff, oem, rebate, all } = totalsOf(rows)

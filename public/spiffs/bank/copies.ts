@@ -104,6 +104,22 @@ function copiesHtml(copied: EarlierCopy[]): Markup {
   }`
 }
 
+/**
+ * What each payee gets by the copies that the notes on the screen tell of, by the `key` of the payee's rows. Payees are left out if some of their money
+ * was copied with the list of another week: nobody can tell which part of it.
+ */
+export function amountsCopied(): Map<string, number[]> {
+  const before = (notesBefore.get(page.WEEK) ?? []).flat()
+  // Just after each of the notes `before`, the list was copied here. So that copy has what was due then (`now`).
+  const copiedHere = before.filter(({ is_here }) => is_here).map(one => ({ ...one, was: one.now, earlier: null }))
+  const ofPayees = [...page.COPIES, ...before, ...copiedHere].filter(({ name }) => name !== null)
+  return new Map(
+    [...grouped(ofPayees, ({ payout }) => JSON.stringify(payout))]
+      .filter(([, copies]) => copies.every(({ list_week }) => !list_week))
+      .map(([key, copies]) => [key, copies.flatMap(({ was, earlier }) => [was, earlier ?? was])]),
+  )
+}
+
 /** Says who has copied the week's payouts before. Only people know whether the bank has had them: a list may be copied just to look it over. */
 export function copiedNote(): Markup | false {
   // What this page said of earlier copies, each time just before somebody copied the week's payouts here.

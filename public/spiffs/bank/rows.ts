@@ -20,7 +20,7 @@ export interface PayRow {
   type: string
   /** What the payee gets, in dollars. */
   amt: number
-  /** A warning, if earlier copies of this list lack the payout, or if the bank may have had it with the list of another week. Usually blank. */
+  /** A warning, if earlier copies of this list may lack the payout, or if the bank may have had it with the list of another week. Usually blank. */
   note: string
 }
 
@@ -40,12 +40,15 @@ export function accountOf(person: Payout['rn_account_employees']): string {
 /** What was paid out, in dollars. */
 export const sumPaid = (lines: Pick<CashClaim, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
+/** The note on payouts that were added after the week was turned in. */
+const LATE = 'counted after it was turned in'
+
 /**
- * Marks two kinds of payouts. Those that were added after the week was turned in are missing in earlier copies of this list. Those that were moved
- * here from another week that is turned in may have been paid with the list of that week.
+ * Marks two kinds of payouts. Those that were added after the week was turned in may be missing in a copy of which nothing is known. Those that were
+ * moved here from another week that is turned in may have been paid with the list of that week.
  */
 function noteOf({ list_week, rn_spiff_runs: { week_ending } }: Payout, isTurnedIn: boolean): string {
-  if (!list_week) return isTurnedIn ? 'counted after it was turned in' : ''
+  if (!list_week) return isTurnedIn ? LATE : ''
   const isMoved = rnSnapWeekEnd(list_week) !== rnSnapWeekEnd(week_ending!)
   return isMoved ? `moved here from ${usDate(list_week)}, which is turned in` : ''
 }
@@ -63,8 +66,35 @@ function subtractTakenBack(rows: PayRow[]): void {
     }
 }
 
-/** Makes the rows of the list for the bank. `isTurnedIn`: whether the check-in sheet of this week is turned in. */
-export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string, isTurnedIn = false): PayRow[] {
+/**
+ * Divides what somebody gets by what earlier copies of the list have, so that the rows that a copy lacks come to what is due beyond it. If $20.00 were
+ * turned in, $15.00 were copied, and $23.00 are due, the rows are $15.00 and $8.00. `copied`: see `amountsCopied`.
+ */
+function divideByCopies(rows: PayRow[], copied: Map<string, number[]>): PayRow[] {
+  return [...grouped(rows, ({ key }) => key)].flatMap(([key, own]) => {
+    const amounts = copied.get(key)
+    const due = amountOf(own)
+    // If money was moved here from another week, nobody can tell whether a copy has it.
+    if (!amounts || due <= 0 || own.some(({ note }) => note && note !== LATE)) return own
+    const ends = [...new Set([...amounts.filter(amount => amount > 0 && amount < due), due])].sort((a, b) => a - b)
+    return ends.map((end, i) => {
+      const lacking = amounts.filter(amount => amount < end)
+      const note = lacking.length < amounts.length ? 'missing in an earlier copy' : 'not copied yet'
+      return { ...own[0]!, amt: toCents(end - (ends[i - 1] ?? 0)), note: lacking.length ? note : '' }
+    })
+  })
+}
+
+/**
+ * Makes the rows of the list for the bank. `isTurnedIn`: whether the check-in sheet of this week is turned in. Then money that earlier copies of the
+ * list may lack has rows of its own. `copied`: what these copies have (`amountsCopied`).
+ */
+export function payRowsFrom(
+  lines: Payout[],
+  nameOf: (account: string) => string,
+  isTurnedIn = false,
+  copied = new Map<string, number[]>(),
+): PayRow[] {
   const keyOf = (line: Payout) =>
     JSON.stringify([payeeOf(line), line.payout_type, line.method, noteOf(line, isTurnedIn)])
   const rows = [...grouped(lines.filter(forPaste), keyOf).values()]
@@ -84,7 +114,8 @@ export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string
     })
     .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name) || a.note.localeCompare(b.note))
   subtractTakenBack(rows)
-  return rows.filter(({ amt }) => amt)
+  const due = rows.filter(({ amt }) => amt)
+  return isTurnedIn ? divideByCopies(due, copied) : due
 }
 
 /** Whether this is a rebate without a card number. It needs none, because a store gets its rebate by check. */

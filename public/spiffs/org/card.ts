@@ -2,7 +2,7 @@
 import { scopeWords } from '../../page/index.ts'
 import { money, sum } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { copiedNote, setLists } from '../bank/copies.ts'
+import { amountsCopied, copiedNote, setLists } from '../bank/copies.ts'
 import { totalsOf, type PayRow } from '../bank/rows.ts'
 import { accountCell, heldNote, nameCell, otherWeekNote, pasteTable, typeTag } from '../bank/table.ts'
 import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
@@ -98,7 +98,7 @@ export function wireOrg(): void {
     if (!page.ORG) return
     $('cOrgPay').hidden = false
     const { FAILED, LINES, CASH, MYTERRS, ACCTS, WEEK } = page
-    entries = entriesOf(LINES, CASH, MYTERRS, ACCTS, nameOf, territory => isTurnedIn(WEEK, territory))
+    entries = entriesOf(LINES, CASH, MYTERRS, ACCTS, nameOf, territory => isTurnedIn(WEEK, territory), amountsCopied())
     draw(
       $('cOrgPay'),
       FAILED === null ? orgPayCard(entries, WEEK) : html`<p class="msg">Could not read the payouts: ${FAILED}</p>`,

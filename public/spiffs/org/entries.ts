@@ -23,6 +23,7 @@ export function entriesOf(
   accounts: Account[],
   nameOf: (account: string) => string,
   isTurnedIn: (territory: string) => boolean = () => false,
+  copied?: Map<string, number[]>,
 ): TerritoryPayouts[] {
   // The ids of the territories that are listed.
   const shown = new Set(territories.map(({ id }) => id))
@@ -34,6 +35,7 @@ export function entriesOf(
       lines.filter(({ account_id }) => isOwn(territoryOf.get(account_id) ?? '')),
       nameOf,
       !!terr.id && isTurnedIn(terr.id),
+      copied,
     ),
     cash: sumPaid(cashLines.filter(({ territory_id }) => isOwn(territory_id ?? ''))),
     accounts: accounts.filter(({ territory_id }) => territory_id === terr.id).length,
