@@ -2,7 +2,7 @@
 import { client, newest, readWarehouse, signatureKeptWords, tell } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
-import { isSignatureKept } from './drop/unsaved.ts'
+import { isSignatureKept, takeUnsaved } from './drop/unsaved.ts'
 import { takeBackVerify } from './load/undo.ts'
 import { loadQueue, readQueue } from './queue/read.ts'
 import { loadRound, readRound } from './round/read.ts'
@@ -47,6 +47,7 @@ function showStock({ id, name }: { id: string; name: string | null }): void {
 
 export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
   const isAdmin = rnIsAdmin(role)
+  takeUnsaved()
   rnNav('warehouse.html', role, null, territory_id)
   window.RN_CARD_SCREENS = true
   rnMakeCollapsible('pullCard')

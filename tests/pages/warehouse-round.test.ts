@@ -90,11 +90,16 @@ async function draw(page: Page): Promise<void> {
   await page.mouse.up()
 }
 
-async function sign(page: Page, name = 'Jo'): Promise<void> {
+/** Opens the signature dialog, and signs without saving. */
+async function drawAs(page: Page, name: string): Promise<void> {
   await page.locator('#dropSign').click()
   await page.locator('#mSign.on').waitFor()
   await page.locator('#signBy').fill(name)
   await draw(page)
+}
+
+async function sign(page: Page, name = 'Jo'): Promise<void> {
+  await drawAs(page, name)
   await page.locator('#signSave').click()
 }
 
@@ -432,6 +437,10 @@ test('what landed unheard is no failure', async () => {
   })
 })
 
+/** How many signatures and purchase orders the tab keeps. */
+const kept = (page: Page) =>
+  page.evaluate(() => Object.keys(sessionStorage).filter(key => /^rn\.unsaved|^rn\.unsigned/.test(key)).length)
+
 test('a signature from a dead spot comes back when the phone has dropped the page, until it has landed', async () => {
   const [doc, other] = [await order(), await order({ ship_to_name: 'Birch Auto' })]
   const page = await enter()
@@ -502,37 +511,71 @@ test('a signature that was drawn for other quantities doesn’t come back, a pur
   await settles(async () => (await stands(doc)).customer_po).toBe('4711')
 })
 
-test('a signature whose delivery can’t be read yet is kept while another one is signed for', async () => {
+/** The phone drops the page. Then this delivery can't be read, and the driver goes back to the list. */
+async function dropUnread(page: Page, { id }: Row): Promise<void> {
+  site.line.by(async (call, pass) => (call.path.includes(`id=eq.${String(id)}`) ? undefined : pass()))
+  await drop(page)
+  await settles(() => said(page)).toBe('Could not read the delivery: No signal')
+  await page.goBack()
+}
+
+test('of two signatures that aren’t saved yet, each comes back on its own delivery', async () => {
+  const [doc, other] = [await order(), await order({ ship_to_name: 'Birch Auto' })]
+  const page = await enter()
+  /** Waits for a signature that comes back. Answers its delivery and its signer. */
+  const comesBack = async () => {
+    await settles(() => words(page, '#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+    return [await words(page, '#dropTitle'), await page.locator('#signBy').inputValue()]
+  }
+  const [first, second] = [
+    [`Delivery ${String(doc.document_no)}`, 'Jo'],
+    [`Delivery ${String(other.document_no)}`, 'Kim'],
+  ]
+  await openOrder(page, doc)
+  await drawAs(page, 'Jo')
+  await dropUnread(page, doc)
+  await openOrder(page, other)
+  await drawAs(page, 'Kim')
+  await drop(page)
+  expect(await comesBack()).toEqual(second)
+  site.line.by()
+  await page.locator('#signSave').click()
+  await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
+  await page.locator('#dropBack').click()
+  expect(await comesBack()).toEqual(first)
+
+  // It also comes back if the driver opens the delivery himself.
+  await dropUnread(page, doc)
+  site.line.by()
+  await openOrder(page, doc)
+  expect(await comesBack()).toEqual(first)
+  await page.locator('#signSave').click()
+  await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
+  expect([await stands(doc), await stands(other)]).toMatchObject([{ received_by: 'Jo' }, { received_by: 'Kim' }])
+  expect(await kept(page)).toBe(0)
+})
+
+test('a signature that waits outlives one that the driver gives up, and he is told if its delivery is gone', async () => {
   const [doc, other] = [await order(), await order({ ship_to_name: 'Birch Auto' })]
   const page = await enter()
   await openOrder(page, doc)
-  await page.locator('#dropSign').click()
-  await page.locator('#signBy').fill('Jo')
-  await draw(page)
-  /** The phone drops the page. Then the delivery can't be read, and the driver goes back to the list. */
-  const dropUnread = async () => {
-    site.line.by(async (call, pass) => (call.path.includes(`id=eq.${String(doc.id)}`) ? undefined : pass()))
-    await drop(page)
-    await settles(() => said(page)).toBe('Could not read the delivery: No signal')
-    await page.goBack()
-  }
-  await dropUnread()
+  await drawAs(page, 'Jo')
+  await dropUnread(page, doc)
   await openOrder(page, other)
-  await page.locator('#dropSign').click()
-  await draw(page)
-  await drop(page)
+  await drawAs(page, 'Kim')
+  await sql(`update rn_invoices set status = 'void' where id = $1`, doc.id)
+  page.once('dialog', question => void question.accept())
+  await page.reload()
+  // The list is there, but the delivery can't be read yet: that doesn't mean that it is gone.
+  await settles(() => words(page, '#roundMsg')).toBe('Could not read the delivery: No signal')
+  expect([await page.locator('dialog[open]').count(), await kept(page)]).toEqual([0, 1])
   site.line.by()
-  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
-  await page.locator('#mSign.on').waitFor()
-  expect(await words(page, '#dropTitle')).toBe(`Delivery ${String(doc.document_no)}`)
-  expect(await page.locator('#signBy').inputValue()).toBe('Jo')
-
-  // It also comes back if the driver opens the delivery himself.
-  await dropUnread()
-  site.line.by()
-  await openOrder(page, doc)
-  await page.locator('#mSign.on').waitFor()
-  expect(await page.locator('#signBy').inputValue()).toBe('Jo')
+  await settles(() => words(page, '#rnSay')).toBe(
+    'Not signed The delivery to Main St. Motors is no longer on your round. Nothing of its signature was kept. OK',
+  )
+  await page.locator('#rnSay button').click()
+  await openOrder(page, other)
+  expect([await page.locator('dialog[open]').count(), await kept(page)]).toEqual([0, 0])
 })
 
 test('what did not land is not called done', async () => {

@@ -1,53 +1,109 @@
-// A store's signature and the purchase order numbers that aren't saved yet come back when the browser has dropped the page and loads it again. A driver
-// in a dead spot looks at a map, for instance, while the signature waits for the signal.
+// Signatures and purchase order numbers that aren't saved yet come back when the browser has dropped the page and loads it again. A driver in a dead
+// spot looks at a map, for instance, while a signature waits for the signal.
 import { keepUnsaved } from '../../page/index.ts'
+import { $, parsed, rnSay, tab } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { openDrop, say } from './open.ts'
 import { putPosBack, unsavedPos } from './po.ts'
-import { putSignatureBack, unsavedSignature } from './sign.ts'
+import { putSignatureBack, unsavedSignature, type UnsavedSignature } from './sign.ts'
+
+/** The delivery that was on the screen when the browser dropped the page; null once it is there again, or is gone. */
+let openBefore: string | null = null
 
 const unsaved = keepUnsaved(
   () => (page.ME?.id ? `${page.ME.id} deliveries` : null),
   () => {
-    // A signature that waits until its delivery can be read again stays, whatever is typed or signed on others meanwhile.
-    if (isSignatureKept()) return null
     const [pos, signature] = [unsavedPos(), unsavedSignature()]
-    return pos.length || signature ? { open: isShowing('drop') ? page.DROP!.id : null, pos, signature } : null
+    const open = (isShowing('drop') && page.DROP?.id) || openBefore
+    return pos.length || signature || openBefore ? { open, pos, signature } : null
   },
 )
 
-/** Whether a signature waits until its delivery can be read again. */
-export const isSignatureKept = (): boolean => !!unsaved.peek()?.signature
+/**
+ * The key under which the tab keeps a signature from before the page was loaded, until its delivery can be read. Each delivery has a key of its own,
+ * because the driver may have others signed meanwhile. Without `id`: how all these keys begin.
+ */
+const waitingKey = (id = '') => `rn.unsigned ${page.ME?.id} ${id}`
 
-/** Puts the work back if the delivery that was open is on the screen, or is gone. If it could not be read, the work waits for its next reading. */
-function putBack(): void {
-  const work = unsaved.peek()
-  if (!work || (work.open && (page.DROP_UNREAD || (page.DROP && page.DROP.id !== work.open)))) return
-  unsaved.take()
-  if (!page.DROP) return
-  if (work.signature) void putSignatureBack(work.signature)
-  else if (unsavedPos().some(([id]) => id === work.open))
-    say(page.DROP.id, 'The PO that you typed is back. It isn’t saved yet.', 'busy')
+/** The deliveries for which a signature waits. */
+const waitingIds = () => tab.keys().flatMap(key => (key.startsWith(waitingKey()) ? key.slice(waitingKey().length) : []))
+
+/** Whether a signature waits until its delivery can be read. */
+export const isSignatureKept = (): boolean => waitingIds().length > 0
+
+/** Answers the signature that waits for a delivery, once. */
+function takeWaiting(id: string): UnsavedSignature | null {
+  const signature = parsed<UnsavedSignature>(tab.read(waitingKey(id)))
+  tab.remove(waitingKey(id))
+  return signature
 }
 
+/** Takes over what the tab has kept. Call it before anything can be typed or signed, or the tab would keep that in its place. */
+export function takeUnsaved(): void {
+  const work = unsaved.take()
+  if (!work) return
+  openBefore = work.open
+  putPosBack(work.pos)
+  if (work.signature) tab.write(waitingKey(work.signature.signing.id), JSON.stringify(work.signature))
+}
+
+/** Deliveries that were opened since the signal was last back. Those that could not be read don't open by themselves until it is back again. */
+const tried = new Set<string>()
+
+/** Puts back what waits for the delivery on the screen. If that could not be read, the work waits for its next reading. */
+function putBack(id: string): void {
+  tried.add(id)
+  if (page.DROP_UNREAD) return
+  const wasOpen = openBefore === id
+  if (wasOpen) openBefore = null
+  const signature = takeWaiting(id)
+  if (signature) void putSignatureBack(signature)
+  else if (wasOpen && unsavedPos().some(([one]) => one === id))
+    say(id, 'The PO that you typed is back. It isn’t saved yet.', 'busy')
+}
+
+/** Whether the list of deliveries has been drawn. Before that, the page is still being opened, and would show the list over a delivery. */
+let isListDrawn = false
 /** Whether `openAgain` is at work: if the delivery is gone, the list is read again meanwhile. */
 let isOpening = false
 
-/** Opens the delivery again that was open before. */
+/** Opens the delivery again that was open before or, after that, one whose signature waits. */
 async function openAgain(): Promise<void> {
-  const work = unsaved.peek()
-  if (!work || isOpening || page.ROUND_UNREAD || !isShowing('queue')) return
+  if (!isListDrawn || isOpening || page.ROUND_UNREAD || !isShowing('queue')) return
+  // The driver has just opened another delivery, which is being read.
+  if ($('v-queue').inert) return
+  const id = [openBefore, ...waitingIds()].find(one => one && !tried.has(one))
+  if (!id) return
   isOpening = true
-  putPosBack(work.pos)
-  if (work.open) await openDrop(work.open)
+  tried.add(id)
+  await openDrop(id)
+  const isGone = !page.DROP && !page.DROP_UNREAD
+  if (isGone) {
+    if (openBefore === id) openBefore = null
+    const name = page.GONE.find(one => one.id === id)?.ship_to_name
+    if (takeWaiting(id))
+      await rnSay(
+        'Not signed',
+        `The delivery${name ? ` to ${name}` : ''} is no longer on your round. Nothing of its signature was kept.`,
+      )
+  }
   isOpening = false
-  putBack()
+  if (isGone) void openAgain()
 }
 
 export function wireUnsaved(): void {
-  whenChanged(['round'], () => void openAgain())
+  whenChanged(['round'], () => {
+    isListDrawn = true
+    void openAgain()
+  })
   whenChanged(['drop'], () => {
-    if (isShowing('drop')) putBack()
+    if (isShowing('drop') && page.DROP) putBack(page.DROP.id)
+  })
+  // Back leads to the list, for instance from another delivery.
+  addEventListener('popstate', () => void openAgain())
+  addEventListener('rn-data-again', () => {
+    tried.clear()
+    void openAgain()
   })
 }
