@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { doubtsAmong, type Visit } from '../../public/accounts/checks/doubts.ts'
 import { estimateFrequency } from '../../public/accounts/list/estimate.ts'
-import { calledCell, resumeCell } from '../../public/accounts/list/row.ts'
+import { calledCell, resumeCell, rowOf } from '../../public/accounts/list/row.ts'
 import {
   inOrder,
   isOverdue,
@@ -32,10 +32,14 @@ const store = (
   more: Partial<Known> = {},
   archived_at: string | null = null,
 ): Store =>
-  storeOf({ id: name, name, archived_at } as Account, row && ({ active: true, ...row } as Settings), {
-    ...known,
-    ...more,
-  })
+  storeOf(
+    { id: name, name, archived_at } as Account,
+    row && ({ active: true, call_frequency_weeks: null, ...row } as Settings),
+    {
+      ...known,
+      ...more,
+    },
+  )
 
 const calledOn = (name: string, weeks: number | null, day: string) =>
   store(name, { call_frequency_weeks: weeks, account_no: name }, { lastCallDays: new Map([[name, day]]) })
@@ -139,20 +143,34 @@ test('a price list that could not be read is not said to be missing', () => {
 })
 
 describe('the line above the list', () => {
+  const listed = store('Dunn', { price_list_id: 'std', call_frequency_weeks: 2 })
   const retired = store('Gone', { price_list_id: 'std' }, {}, '2026-01-01')
   test.each<[string, Store[], boolean]>([
     ['No accounts here yet.', [], false],
-    ['1 account · 1 with account settings', [acme], false],
-    // An account type alone doesn't count as settings, and the territory's own account needs no call frequency.
+    ['1 account · 1 with account settings', [listed], false],
+    // An account type alone doesn't count as settings, and the account for write-offs needs neither a price list nor a call frequency.
     [
-      '4 accounts · 2 with account settings · 2 still need a price list · 1 with no call frequency — estimate from their history · 1 retired',
-      [acme, waste, store('new'), store('typed', { account_type_id: 'd' }), retired],
+      '5 accounts · 3 with account settings · 3 still need a price list · 1 with no call frequency — estimate from their history · 1 retired',
+      [acme, listed, waste, store('new'), store('typed', { account_type_id: 'd' }), retired],
       false,
     ],
-    ['1 account · 1 with account settings · back to the live accounts', [acme, retired], true],
+    // Calls that don't repeat.
+    [
+      '1 account · 1 with account settings',
+      [store('now and then', { price_list_id: 'std', call_frequency_weeks: 0 })],
+      false,
+    ],
+    ['1 account · 1 with account settings · back to the live accounts', [listed, retired], true],
     ['No live accounts · 1 retired', [retired], false],
     ['No live accounts · back to the live accounts', [retired], true],
-  ])('%s', (said, stores, showsRetired) => expect(words(summary(stores, showsRetired))).toBe(said))
+  ])('%s', (said, stores, showsRetired) => {
+    const line = words(summary(stores, showsRetired))
+    expect(line).toBe(said)
+    const live = stores.filter(({ isRetired }) => !isRetired)
+    // The stores that the list below marks in the same way.
+    const marked = live.filter(one => rowOf(one, today, '').markup.includes('not set'))
+    expect(Number(/(\d+) still need/.exec(line)?.[1] ?? 0)).toBe(marked.length)
+  })
 
   test('names what was asked for, and lets go of a refusal', () => {
     const request = (name: string, status: string, decline_reason: string | null = null): AccountRequest => ({

@@ -38,18 +38,19 @@ function internalPill(kind: string): Markup {
   return html` <span class="pill" title="${hint}">${label}<span class="tail"> · not revenue</span></span>`
 }
 
-/** The name of a price list. Narrow screens leave out "product list" at its end, which doesn't tell lists apart. */
-function listCell(list: string): Markup {
-  const [tail = ''] = /\s*product list\s*$/i.exec(list) ?? []
-  return list ? html`${list.slice(0, list.length - tail.length)}<span class="tail">${tail}</span>` : gold('not set')
+/** The name of the store's price list. Narrow screens leave out "product list" at its end, which doesn't tell lists apart. */
+function listCell({ priceList, lacksList }: Store): Markup {
+  if (!priceList) return lacksList ? gold('not set') : muted('—')
+  const [tail = ''] = /\s*product list\s*$/i.exec(priceList) ?? []
+  return html`${priceList.slice(0, priceList.length - tail.length)}<span class="tail">${tail}</span>`
 }
 
 export function rowOf(store: Store, today: string, linkQuery: string): Markup {
-  const { id, name, accountNo, internalKind, isInactive, priceList } = store
+  const { id, name, accountNo, internalKind, isInactive } = store
   return html`<tr class="click" data-id="${id}">
     <td><b><a href="accounts.html?a=${id}">${name}</a></b>${isInactive && html` ${pill('inactive')}`}${internalKind && internalPill(internalKind)}</td>
     <td class="no">${accountNo || (internalKind ? pill('internal') : gold('needed'))}</td>
-    <td class="list">${listCell(priceList)}</td>
+    <td class="list">${listCell(store)}</td>
     <td class="called">${calledCell(store, today)}</td>
     <td class="resume">${resumeCell(store, linkQuery)}</td></tr>`
 }

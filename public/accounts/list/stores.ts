@@ -16,9 +16,14 @@ export interface Store {
   accountNo: string
   /** The name of the store's price list; blank without one, and a dash if nobody can tell. */
   priceList: string
+  /**
+   * Whether a price list is still to be chosen. The account for write-offs does without: its goods are valued by the list that most stores of the
+   * territory have.
+   */
+  lacksList: boolean
   /** Weeks between calls; 0 for none. */
   weeks: number
-  /** Whether the store has settings, but no call frequency among them. */
+  /** Whether the store has settings, but no call frequency. 0 weeks are one: they say that the store's calls don't repeat. */
   lacksWeeks: boolean
   /** The day of the last call. Null until it was read, empty for a store that was never called on. */
   lastCall: string | null
@@ -47,19 +52,21 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
   // Stands for what is unknown because the settings could not be read. Otherwise it is blank.
   const unreadDash = row || areSettingsRead ? '' : '—'
   const internalKind = row?.internal_kind || null
-  const weeks = row?.call_frequency_weeks ?? 0
+  // A dash where the store has a price list, but no price lists could be read.
+  const priceList =
+    listNames.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !listNames.size ? '—' : unreadDash)
   return {
     id,
     name,
     internalKind,
-    weeks,
+    priceList,
+    lacksList: !priceList && internalKind !== 'writeoff',
+    weeks: row?.call_frequency_weeks ?? 0,
     isRetired: !!archived_at,
     isInactive: row?.active === false,
     isConfigured: unreadDash ? null : rnConfigured(row),
     accountNo: row?.account_no ?? unreadDash,
-    // A dash where the store has a price list, but no price lists could be read.
-    priceList: listNames.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !listNames.size ? '—' : unreadDash),
-    lacksWeeks: !!row && !internalKind && !weeks,
+    lacksWeeks: !!row && !internalKind && row.call_frequency_weeks === null,
     lastCall: lastCallDays && (lastCallDays.get(id) ?? ''),
     resumes: archived_at ? null : openVisits?.has(id) ? 'visit' : storesWithDraft.has(id) ? 'draft' : null,
   }

@@ -27,14 +27,15 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
     : retiredCount > 0 && linkButton('retired', `${retiredCount} retired`)
   if (!live.length) return joined(['No live accounts', switchButton])
 
-  const notSetUp = count(({ isConfigured }) => isConfigured === false)
+  const setUp = count(({ isConfigured }) => isConfigured === true)
   // Whether the page knows of every live store if it was set up.
   const isRead = live.every(({ isConfigured }) => isConfigured !== null)
+  const withoutList = count(({ lacksList }) => lacksList)
   const withoutFrequency = count(({ lacksWeeks }) => lacksWeeks)
   return joined([
     counted(live.length, 'account'),
-    isRead && `${live.length - notSetUp} with account settings`,
-    notSetUp > 0 && html`<span class="gold">${notSetUp} still need a price list</span>`,
+    isRead && `${setUp} with account settings`,
+    withoutList > 0 && html`<span class="gold">${withoutList} still need a price list</span>`,
     withoutFrequency > 0 &&
       html`${withoutFrequency} with no call frequency — ${linkButton('estimate', 'estimate from their history')}`,
     switchButton,
