@@ -1,7 +1,7 @@
 // The Requests view: what reps have asked for, what was decided about it, and the buttons to decide.
 import type { Row } from '../../data/index.ts'
 import { tell, turnDown, withControlsOff } from '../../page/index.ts'
-import { rnIsAdmin } from '../../session/index.ts'
+import { rnIsAdmin, rnRepsTerritory } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { HomeCard } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
@@ -56,19 +56,38 @@ function actButton(
 const askedBy = ({ requested_by, raised_by }: { requested_by: string | null; raised_by?: string | null }) =>
   html`${personName(requested_by)}${smallLine(!!raised_by && raised_by !== requested_by && `entered by ${personName(raised_by)}`)}`
 
+const OWN_WORDS = 'You raised this one, so somebody else has to approve it'
+
+/**
+ * Says below one's own request why Approve is off: a tablet doesn't show the button's title. An admin may be the only one who can approve. For a
+ * special order the way out is the rep's name, if the territory has a rep.
+ */
+function ownNote({ kind, territory_id }: Row<'rn_open_requests'>): Markup {
+  const hasRep = page.PROFS.some(
+    ({ id, role, territory_id: own }) => own === territory_id && id !== page.ME?.id && rnRepsTerritory(role),
+  )
+  const wayOut =
+    kind === 'special_order' &&
+    hasRep &&
+    rnIsAdmin(page.ME?.role) &&
+    html` If nobody else can, decline it and ask again in the rep’s name: under
+      <a href="stock.html?t=${territory_id}">Inventory › Special orders</a>, choose the rep under “For”.`
+  return html`<small class="gold">${OWN_WORDS}.${wayOut}</small>`
+}
+
 /** Draws a waiting request. `request`: its row in the table of its kind, which also tells who entered it; undefined if that was not read. */
 function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
-  const barredWords = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
+  const isOwn = row.requested_by === page.ME?.id
   const asked = [row.account_name, row.summary]
   const buttons = [
-    actButton('approve', 'Approve', row, asked, barredWords),
+    actButton('approve', 'Approve', row, asked, isOwn ? OWN_WORDS : ''),
     actButton('decline', 'Decline', row, asked),
   ]
   return html`<tr>
     <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
     <td data-label="Territory">${territoryName(row.territory_id)}</td>
     <td class="account" data-v="${row.account_name}">${row.account_name || '—'}</td>
-    <td class="what">${row.summary}${smallLine(!!row.since && `${row.since} when this was asked`)}</td>
+    <td class="what">${row.summary}${smallLine(!!row.since && `${row.since} when this was asked`)}${isOwn && mayDecide(row.kind) && ownNote(row)}</td>
     <td data-label="Needed by" data-v="${row.needed_by}">${dayOf(row.needed_by)}</td>
     <td data-label="Asked" data-v="${row.requested_at}">${dateOf(row.requested_at)}</td>
     <td data-label="By">${askedBy(request ?? row)}</td>
