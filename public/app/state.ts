@@ -64,7 +64,7 @@ export const page = {
   ROLLUP: null as Map<string, TerritoryFigures> | null,
   /** Whether the last reading of the distributor's figures by territory failed. */
   IS_ROLLUP_UNREAD: false,
-  /** The present pay week, with its check-ins and payouts; null until it was read. */
+  /** Which check-ins are turned in, and what is paid out this week; null until it was read. */
   WEEK: null as OrgWeek | null,
   /** The stock locations, and how many parts each has. */
   PLACES: null as Pick<Rollup, 'locs' | 'hand'> | null,

@@ -97,6 +97,32 @@ test('the office learns of a call that was billed twice, until an admin has sett
   await soon(() => tile.locator('.badge').textContent()).toBe('2 unsigned')
 })
 
+// Work of the third day of a week is booked under the new week, while the last one is still being turned in.
+test.each([
+  ['2026-09-27', '1 of 3 turned in', 'turned in', 'nothing this week', '2026-09-25'],
+  ['2026-09-28', '1 of 3 turned in', 'turned in', '$5.00 this week', '2026-09-25'],
+  ['2026-09-29', 'none turned in yet', 'this period open · last turned in 09/25', '$5.00 this week', '2026-10-02'],
+])('on %s, the tiles Check-in and Incentives go by the weeks of their pages', async (day, all, own, paid, due) => {
+  const ours = { distributor_id: marsh.id }
+  const sheet = { territory_id: marsh.t05.id, week_ending: '2026-09-25', submitted_at: '2026-09-26T12:00:00Z' }
+  await aRow(site.backend, 'rn_week_checkins', { ...ours, ...sheet })
+  const payouts = { ...ours, account_id: marsh.alder.id }
+  const run = await aRow(site.backend, 'rn_spiff_runs', {
+    ...payouts,
+    run_date: '2026-09-28',
+    week_ending: '2026-10-02',
+  })
+  await aRow(site.backend, 'rn_spiff_lines', { ...payouts, run_id: run.id, payee_name: 'Al', paid: 5 })
+  await sql('update profiles set territory_id = $2 where id = $1', marsh.ann.id, marsh.t05.id)
+  await aStore(site.backend, marsh.t05, { name: 'Dunn Auto' })
+
+  const home = await openPage('app.html', { who: marsh.ann, now: `${day}T10:00` })
+  const badge = (tile: string) => home.locator(`.view.on [data-go=${tile}] .badge`).textContent()
+  await soon(() => Promise.all(['orgcheckin', 'checkin', 'orgspiff'].map(badge))).toEqual([all, own, paid])
+  await home.locator('.view.on [data-go=checkin]').click()
+  await soon(() => home.locator('#weekBar input').inputValue()).toBe(due)
+})
+
 describe('the distributor’s settings', () => {
   test('a new distributor is set up once, also when its letterhead was saved first', async () => {
     const { id } = await aDistributor(site.backend, { name: 'V & O Distributing' })
@@ -697,6 +723,32 @@ describe('requests', () => {
     await pressIn(page, 'X-1', 'Decline')
     await soon(() => row(page, 'too dear', 'reqDecided').count()).toBe(1)
     expect(await says(page, 'reqNone')).toBe('Nothing is waiting.')
+  })
+
+  test('a special order of the only admin gets on in the rep’s name, where there is a rep', async () => {
+    await ask('rn_special_orders', marsh.ann, { account_id: marsh.alder.id, part_no: 'X-1', qty: 2 })
+    const dunn = await aStore(site.backend, marsh.t01, { name: 'Dunn Auto' })
+    await ask('rn_special_orders', marsh.ann, { account_id: dunn.id, part_no: 'Y-2', qty: 1 })
+    const page = await open(marsh.ann, 'orgreq')
+    await soon(() => row(page, 'Y-2').locator('small').innerText()).toBe(
+      'You raised this one, so somebody else has to approve it.',
+    )
+    answer(page, '')
+    const way = await row(page, 'X-1').getByRole('link', { name: 'Inventory › Special orders' }).getAttribute('href')
+    await pressIn(page, 'X-1', 'Decline')
+    await soon(() => row(page, 'X-1', 'reqDecided').count()).toBe(1)
+
+    await page.goto(way!)
+    await page.getByRole('heading', { name: 'Special orders' }).click()
+    await page.locator('#soAcct').selectOption('Alder Ford')
+    await page.locator('#soPart').fill('X-1')
+    await page.locator('#soQty').fill('2')
+    await page.locator('#soFor').selectOption('Rae')
+    await page.getByText('Raise the request').click()
+    await soon(() => says(page, 'soMsg')).toContain('Special order requested: 2 × X-1 for Alder Ford in Rae')
+    await page.goto('app.html?v=orgreq')
+    await pressIn(page, 'X-1', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('Approved 2 × X-1 for Alder Ford — now approved.')
   })
 
   test('an approval asks first when what it changes was set since, and goes by what it has shown', async () => {

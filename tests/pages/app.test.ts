@@ -510,7 +510,7 @@ describe('a territory’s day', () => {
     expect(query(page)).toBe('')
     expect(await page.locator('.view.on #orgTiles .tile').count()).toBe(15)
     await soon(() => page.locator('#mineTiles [data-go=invoices] .badge').textContent()).toBe('2 unsigned')
-    expect(reads.filter(path => path.includes('rn_week_checkins'))).toHaveLength(2)
+    expect(reads.filter(path => /rn_week_checkins.*territory_id=eq/.test(path))).toHaveLength(2)
 
     // On the Home of another territory that the manager looks after, the tabs lead to that one.
     const { id: scope_id, distributor_id } = territories['05']

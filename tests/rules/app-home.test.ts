@@ -150,7 +150,6 @@ describe('the distributor’s figures', () => {
   const territories = [{ id: '01' }, { id: '12' }]
   const stores = new Map([['12', [{ id: 'A' }, { id: 'B' }, { id: 'retired', archived_at: '2026-09-01' }]]])
   const answer: Rollup = {
-    sheets: [],
     spiff_paid: '0',
     visits: [
       { account_id: 'A', n: '3', open: '1' },
@@ -220,7 +219,7 @@ describe('the distributor’s figures', () => {
       waiting: 0,
       rollup,
       twice: 0,
-      week: { week: today, turnedIn: 1, paid: 20 },
+      week: { turnedIn: 1, paid: 20 },
     }
     const words = gridWords(known)
     expect(Object.fromEntries(Object.entries(words).map(([key, text]) => [key, read(text)]))).toEqual({

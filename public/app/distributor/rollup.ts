@@ -2,36 +2,45 @@
 // Each table is drawn into an element of its own view: `orginvRoll`, `orginvoiceRoll`, `orgcalRoll`.
 import { isLive } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
-import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { rnCheckinWeek, rnPayWeek, rnToday } from '../../session/index.ts'
 import { $, capital, draw, html, type Markup } from '../../theme/index.ts'
 import type { HomeCard } from '../card.ts'
 import { mayReadStores, NOT_YOURS } from '../people/reach.ts'
 import { areStoresUnread, changed, page, whenChanged, type Territory } from '../state.ts'
 import { rollUp, STATUSES, type Rollup, type TerritoryFigures } from './sums.ts'
 
-async function readRollup() {
-  const today = rnToday()
-  const week = rnPayWeek(today)
-  return { week, read: await client.rpc('rn_home_rollup', { p_week: week, p_today: today }, { get: true }) }
-}
+/**
+ * Asks for the figures, and for the check-in sheets that are turned in. On the third day of a week, payouts are in the new week already, and the
+ * Check-in page still opens on the last one. So the sheets have a request of their own.
+ */
+const readRollup = () =>
+  Promise.all([
+    client.rpc('rn_home_rollup', { p_week: rnPayWeek(), p_today: rnToday() }, { get: true }),
+    client
+      .from('rn_week_checkins')
+      .select('territory_id')
+      .eq('week_ending', rnCheckinWeek())
+      .not('submitted_at', 'is', null),
+  ])
 
 /** Reads the figures of all territories, and keeps them in `page`. */
-const loadRollup = newest(readRollup, async ({ week, read }) => {
+const loadRollup = newest(readRollup, async ([read, sheets]) => {
   // Without the list of stores, the figures count as unread: calls and documents are counted by store, so every territory would show 0.
-  page.IS_ROLLUP_UNREAD = !!read.error || !read.data || areStoresUnread()
+  page.IS_ROLLUP_UNREAD = !!read.error || !read.data || !!sheets.error || areStoresUnread()
   if (page.IS_ROLLUP_UNREAD) {
     await changed('unread')
     return false
   }
   const answer = read.data as unknown as Rollup
-  // The ids of the territories whose check-in sheets are turned in.
-  const turnedIn = answer.sheets.flatMap(({ territory_id, submitted }) => (submitted ? territory_id : []))
-  page.WEEK = { week, turnedIn, paid: Number(answer.spiff_paid) || 0 }
+  page.WEEK = {
+    turnedIn: sheets.data!.map(({ territory_id }) => territory_id),
+    paid: Number(answer.spiff_paid) || 0,
+  }
   page.ROLLUP = rollUp(answer, page.TERRS, page.ACCT_BY)
   page.TWICE = answer.twice
   page.PLACES = { locs: answer.locs, hand: answer.hand }
   await changed('rollup')
-  return isLive(read)
+  return isLive(read) && isLive(sheets)
 })
 
 /** A column of a table with a row for each territory: its heading, its figure for a territory, and the figure's CSS class. */

@@ -17,8 +17,6 @@ type Figure = number | string | null
 
 /** What `rn_home_rollup` answers; its figures may come as text. */
 export interface Rollup {
-  /** The territories with a check-in sheet for this week, and whether it is turned in (`submitted`). */
-  sheets: { territory_id: string; submitted: boolean }[]
   /** What the bank pays out this week. */
   spiff_paid: Figure
   /** How many calls each store has (`n`), and how many of them are open. */
@@ -103,12 +101,11 @@ export function rollUp(
   return byTerritory
 }
 
-/** The present pay week of the distributor. `week`: the day on which it ends. */
+/** The figures of the distributor that go by the week. */
 export interface OrgWeek {
-  week: string
-  /** The ids of the territories whose check-in sheets are turned in. */
+  /** The ids of the territories that have turned in the week that the Check-in page opens on. */
   turnedIn: string[]
-  /** The sum that the bank pays out for this week. */
+  /** The sum that the bank pays out for the week that the Incentives page opens on. */
   paid: number
 }
 
@@ -128,7 +125,7 @@ export interface GridFigures {
   rollup: Map<string, TerritoryFigures> | null
   /** How many calls were billed twice. */
   twice: number
-  /** How many check-in sheets of the present pay week are turned in, and the sum that the bank pays out for that week; null until read. */
+  /** How many check-in sheets are turned in, and the sum that the bank pays out, each for the week that its page opens on; null until read. */
   week: { turnedIn: number; paid: number } | null
 }
 

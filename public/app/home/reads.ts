@@ -1,7 +1,7 @@
 // Reads the data for a territory's Home. The same territory may be drawn in two places, moments apart: both share each answer.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client, planAhead, waitBriefly } from '../../page/index.ts'
-import { readPayoutLines, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'
+import { readPayoutLines, RN_UNSIGNED, rnCheckinWeek, rnPayWeek, rnToday } from '../../session/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
 
 /** Requests that are under way or were answered a moment ago, by the key that callers give them. */
@@ -96,7 +96,6 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
     const storeIds = idsOf(accounts)
     // Arrived special orders count only for these stores: nobody calls on retired ones any more.
     const activeStoreIds = idsOf(notRetired(accounts))
-    const week = rnPayWeek(rnToday())
     // A request for the territory's check-in sheets that isn't sent yet: each use adds which sheets it wants.
     const checkinSheets = () =>
       client.from('rn_week_checkins').select('week_ending, submitted_at').eq('territory_id', territory.id)
@@ -117,8 +116,9 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
           client.from('rn_invoices').select('id, status').in('account_id', some).in('status', RN_UNSIGNED),
         ),
       ),
-      readPayoutLines(client, { list: [week] }, storeIds),
-      checkinSheets().eq('week_ending', week).maybeSingle(),
+      readPayoutLines(client, { list: [rnPayWeek()] }, storeIds),
+      // The week that the Check-in page opens on. On the third day of a week, that is still the last one, while payouts are in the new one already.
+      checkinSheets().eq('week_ending', rnCheckinWeek()).maybeSingle(),
       checkinSheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),
       readPapers(territory, accounts),
       // Special orders that have arrived and are on no invoice yet, each with its undecided requests to turn it down.

@@ -124,8 +124,9 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
 /** Writes the figures into the tiles. Answers whether all of them were read from the server. */
 function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigures>>): boolean {
   const writeBadge = badgeWriter($(grid))
-  // `stock`: the parts on the vans. `calls` are planned, `visits` open and `documents` unsigned. `payouts`: those of this week. `sheet`: its check-in
-  // sheet. `lastTurnedIn`: the latest sheet that is turned in. `papers`: the documents of open calls. `arrived`: special orders that came in.
+  // `stock`: the parts on the vans. `calls` are planned, `visits` open and `documents` unsigned. `payouts`: those of this week. `sheet`: the check-in
+  // sheet that the Check-in page opens on. `lastTurnedIn`: the latest sheet that is turned in. `papers`: the documents of open calls. `arrived`:
+  // special orders that came in.
   const [stock, calls, visits, documents, payouts, sheet, lastTurnedIn, papers, arrived] = figures
   if (page.VANS && !stock.error) writeBadge('inventory', onHandWords(stock.data.length))
   if (!calls.error) {
