@@ -36,7 +36,7 @@ function offerDelivery(): void {
     ? ''
     : `${page.ACCOUNT!.name} is marked Delivered, but territory ${
         page.TERR?.name ?? ''
-      } does not have the delivery workflow turned on, so Submit for delivery is not offered. A distributor admin sets it on Home › the territory › Deliveries: ` +
+      } does not have the delivery workflow turned on, so Submit for delivery is not offered. A distributor admin sets it on Home › Territories › Manage › Delivery: ` +
       '“The rep takes the order, a driver delivers”.'
 }
 
