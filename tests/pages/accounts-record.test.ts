@@ -756,11 +756,17 @@ describe('deleting', () => {
     await press(page)
     expect([await text(page, '#removeBody'), await page.locator('#removeOk').isVisible()]).toEqual([
       expect.stringMatching(
-        `^Acme Motors cannot be deleted while it has 1 committed document \\(${paper.document_no ?? 'no number'}\\)`,
+        `^Acme Motors cannot be deleted while it has 1 committed document \\(${paper.document_no ?? 'no number'}\\)\\. ` +
+          'Has the store closed\\? Retire the account instead\\. Otherwise void the document first',
       ),
       false,
     ])
     await page.locator('#removeCancel').click()
+    await site.backend.sql('update accounts set archived_at = now() where id = $1', [acme.id])
+    const retired = await open()
+    await press(retired)
+    expect(await text(retired, '#removeBody')).toContain('Has the store closed? Leave the account retired. Otherwise')
+    await site.backend.sql('update accounts set archived_at = null where id = $1', [acme.id])
     await site.backend.sql(`update rn_invoices set status = 'void' where id = $1`, [paper.id])
     await press(page)
     expect(await text(page, '#removeBody')).toMatch(/^Acme Motors has 1 shop-side login attached\. Those logins point/)

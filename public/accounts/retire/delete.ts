@@ -77,7 +77,7 @@ function sayWhyNot({ id, name, archived_at }: Account, { committed, logins, need
       name,
       '',
       () => {},
-      html`Void the document${committed.length > 1 && 's'} first — a committed invoice is evidence, and rn-62 refuses
+      html`Has the store closed? ${archived_at ? 'Leave the account retired' : 'Retire the account instead'}. Otherwise void the document${committed.length > 1 && 's'} first — a committed invoice is evidence, and rn-62 refuses
       to delete one. Voiding keeps the record and returns the stock.`,
       `cannot be deleted while it has ${counted(committed.length, 'committed document')} (${numberWords}).`,
       title,
