@@ -591,13 +591,13 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   await page.locator('#signSave').click()
   await settles(said).toBe('Signed. Submit commits it.')
   const submit = page.locator('#issueDoc')
-  const tooLittle =
-    'Not enough on hand for 1 line: 002310 (short 3) — more than the 2 the distributor allows. ' +
-    'Count the inventory first, or the distributor can allow negative stock.'
+  const tooLittle = 'Not enough on hand for 1 line: 002310 (short 3) — more than the 2 the distributor allows. '
   await holds(3)
   await submit.click()
   await page.locator('#submitGo').click()
-  await settles(said).toBe(tooLittle)
+  await settles(said).toBe(
+    `${tooLittle}Clear the signature and order less on the visit, or ask your distributor to open a count.`,
+  )
   expect([await statuses(), await onVan()]).toEqual([['draft', 'draft'], 3])
   // When Submit is refused on one day and goes through on the next, the goods are handed over on the next.
   await holds(0)
@@ -616,7 +616,14 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   )
   await open(next)
   await page.locator('#signDoc').click()
-  await settles(said).toBe(tooLittle)
+  await settles(said).toBe(`${tooLittle}Order less on the visit, or ask your distributor to open a count.`)
+  const rep = page
+  const { distributor_id, territory } = call
+  const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
+  page = await openInvoice(await aDevice({ who: admin, now: THE_DAY }), `?t=${territory.id}&i=${next.id}`)
+  await page.locator('#signDoc').click()
+  await settles(said).toBe(`${tooLittle}Order less on the visit, or open a count under Home › Inventory.`)
+  page = rep
   await holds(6)
   await drawn()
   await holds(4)

@@ -23,7 +23,7 @@ async function submitShown(): Promise<void> {
   if (!answer) return
   const { data: signed, error } = answer
   if (!signed) return say(`Could not submit: ${error!.message}`)
-  if (signed.stops) return say(notEnoughWords(signed))
+  if (signed.stops) return say(notEnoughWords(signed, true))
   if (!signed.moved.includes(doc.id)) return finishSubmit(signed, [doc.id])
   await showPaper(signed.paper)
   if (!signed.paper) return sayGone(doc, 'submitted')

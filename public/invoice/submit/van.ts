@@ -1,14 +1,23 @@
 // Messages for when the van lacks what an invoice takes off it.
 import type { ShortLine, VanCheck } from '../../data/index.ts'
+import { rnIsAdmin } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
+import { page } from '../state.ts'
 
-/** Says of which parts the van lacks more than is allowed. `allowed`: by how many units the distributor lets a part go below zero. */
-export function notEnoughWords({ short = [], allowed = 0 }: Partial<VanCheck>): string {
+/**
+ * Says of which parts the van lacks more than is allowed, and what to do. `allowed`: by how many units the distributor lets a part go below zero.
+ * `isSigned`: the invoice is signed already, and keeps its lines until the signature is cleared.
+ */
+export function notEnoughWords({ short = [], allowed = 0 }: Partial<VanCheck>, isSigned = false): string {
   /** The lines that lack more than is allowed. */
   const over = short.filter(({ by }) => by > allowed)
+  /** What to do if the van holds more than its stock says. Reps can only count it while an admin has opened a count. */
+  const countHint = rnIsAdmin(page.ME?.role)
+    ? 'open a count under Home › Inventory'
+    : 'ask your distributor to open a count'
   return (
     `Not enough on hand for ${counted(over.length, 'line')}: ${over.map(({ part, by }) => `${part} (short ${by})`).join(', ')}` +
-    ` — more than the ${allowed} the distributor allows. Count the inventory first, or the distributor can allow negative stock.`
+    ` — more than the ${allowed} the distributor allows. ${isSigned ? 'Clear the signature and order' : 'Order'} less on the visit, or ${countHint}.`
   )
 }
 
