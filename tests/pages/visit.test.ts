@@ -690,6 +690,26 @@ test('two saved calls become one, unless their weeks differ', async () => {
   ])
 })
 
+test('a visit with paper is left apart, until paper that was raised in error is gone', async () => {
+  const older = await called('2026-10-12', { X1: [1, 1] })
+  await called('2026-10-13', { X2: [2, 2] })
+  const paper = await aDocument(site.backend, store, { visit_id: older.id })
+  await begin()
+  const merge = async () => {
+    await page.locator('#openList [data-open]').first().click()
+    await page.locator('#mAsk.on').getByRole('button', { name: 'Merge the 2 into one' }).click()
+  }
+  await merge()
+  await settles(said).toBe(
+    `the visit of 2026-10-12 carries invoice (draft) — nothing was merged. ` +
+      'Leave the visits apart, unless this paper was raised in error: then delete or void it first.',
+  )
+  await rep.client.from('rn_invoices').delete().eq('id', String(paper.id))
+  await page.goBack()
+  await merge()
+  await settles(said).toMatch(/^Merged 2 saved visits into one/)
+})
+
 test('a note that was written over stays so where the signal went with the save of the first', async () => {
   await called('2026-10-13', { 109: [1, 2] })
   await begin(`?a=${store.id}`)

@@ -40,8 +40,8 @@ async function whyNotMerged(others: Visit[]): Promise<string | null> {
     if (error) return `Could not read the documents of the visit of ${visit_date}: ${error} — nothing was merged.`
     if (removable.length || final.length) {
       return (
-        `the visit of ${visit_date} carries ${docNames([...removable, ...final])} — nothing was merged. Discard that visit from the Visits list ` +
-        '(which voids its unsigned paper), or void the document first.'
+        `the visit of ${visit_date} carries ${docNames([...removable, ...final])} — nothing was merged. ` +
+        'Leave the visits apart, unless this paper was raised in error: then delete or void it first.'
       )
     }
   }
