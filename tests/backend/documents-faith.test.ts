@@ -232,7 +232,10 @@ describe('a week that was turned in', () => {
     const payment = await pay({ amount: 357.05 })
     const later = await pay({ week_ending: '2026-10-23' })
     await turnIn(at.territory, '2026-10-16')
-    expect([await restate(payment, { amount: 1 }), await remove(at.invoice)]).toEqual([turnedIn, turnedIn])
+    expect([await restate(payment, { amount: 1 }), await remove(at.invoice)]).toEqual([
+      turnedIn,
+      'Its payment of the week ending 10/16/2026 is turned in. Reopen that week under Check-in first, or have a distributor admin reopen it.',
+    ])
     const { rep, south } = await handStoreOver()
     expect([await restate(payment, { amount: 1 }, rep), await restate(later, { amount: 99 }, rep)]).toEqual([
       turnedIn,
