@@ -122,6 +122,7 @@ export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad } from './documents/pad.ts'
 export {
   PAY_WAYS,
+  paymentWords,
   payOptions,
   rnPayMethodOf,
   shopChoices,

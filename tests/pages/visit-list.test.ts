@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { rnAddDays, rnPayWeek } from '../../public/session/dates/dates.ts'
-import { aCall, aDocument, aRow, aStore, aTerritory } from '../backend/make.ts'
+import { aCall, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { besideScreen, frame, words as wordsOn } from './frame.ts'
 import {
   aCount,
@@ -931,6 +931,88 @@ test('a call whose discarding was cut off is discarded by the next press, anothe
   await discard()
   await settles(() => words('#pickMsg')).toMatch('Discarded the visit of 2026-10-13.')
   expect(await site.backend.sql('select from rn_visits where id = $1', [call.id])).toEqual([])
+})
+
+test('before a call is discarded, the question names the money that goes with its paper, and the money that stays', async () => {
+  const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
+  const paper = (values = {}) => aDocument(site.backend, alder, { visit_id: call.id, ...values })
+  const [invoice, slip] = [await paper(), await paper({ kind: 'oem', status: 'ordered' })]
+  const spoiled = await paper({ status: 'void' })
+  const pay = (values: Row) =>
+    aRow(site.backend, 'rn_payments', {
+      distributor_id: round.distributor,
+      account_id: alder.id,
+      territory_id: alder.territory_id,
+      received_on: '2026-10-13',
+      week_ending: '2026-10-16',
+      ...values,
+    })
+  const ask = async () => {
+    await page.locator('#openList [data-cancel]').click()
+    await page.locator('#mAsk.on').waitFor()
+    return words('#askBody')
+  }
+  const goBack = () => page.locator('#askBtns [data-back]').click()
+  const waiting = () =>
+    site.backend.sql('select reference from rn_waiting_money where account_id = $1 order by 1', [alder.id])
+  await pay({ invoice_id: spoiled.id, method: 'cash', amount: 3, reference: 'D' })
+  await begin()
+  expect(await ask()).toMatch(/The visit and everything counted on it are deleted too\.$/)
+  await goBack()
+
+  await pay({ invoice_id: invoice.id, method: 'check', amount: 50, reference: 'A' })
+  await pay({ invoice_id: invoice.id, method: 'cash', amount: 20, reference: 'B', moved_from: spoiled.id })
+  // Two payments of one moment would be named in any order.
+  const later = new Date(Date.now() + 60_000).toISOString()
+  await pay({ invoice_id: slip.id, method: 'card', amount: 5, reference: 'C', created_at: later })
+  site.line.by(refusing('rn_payments'))
+  await page.locator('#openList [data-cancel]').click()
+  await settles(() => words('#pickMsg')).toMatch(/^Could not read the payments of this visit: /)
+  expect(await page.locator('#mAsk.on').count()).toBe(0)
+  site.line.by()
+  expect(await ask()).toMatch(
+    /are deleted too\. So is what the store paid at signing: the check for \$50\.00 \(A\)\. It comes off the check-in\. The check-in keeps the cash for \$20\.00 \(B\) and the card for \$5\.00 \(C\), for this store's next invoice\.$/,
+  )
+  await page.locator('#askBtns button', { hasText: 'Discard the visit' }).click()
+  await settles(() => words('#pickMsg')).toMatch('Discarded the visit of 2026-10-13.')
+  expect([await waiting(), await site.backend.sql(`select from rn_payments where reference = 'A'`)]).toEqual([
+    [{ reference: 'B' }, { reference: 'C' }, { reference: 'D' }],
+    [],
+  ])
+})
+
+test('a call stays whose paper has turned-in money, and the rep reads which sheet to reopen', async () => {
+  const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
+  const { id: invoice_id, document_no } = await aDocument(site.backend, alder, { visit_id: call.id })
+  const whose = { distributor_id: round.distributor, territory_id: alder.territory_id }
+  await aRow(site.backend, 'rn_payments', {
+    ...whose,
+    account_id: alder.id,
+    invoice_id,
+    method: 'check',
+    amount: 50,
+    received_on: '2026-10-08',
+    week_ending: '2026-10-09',
+  })
+  await aRow(site.backend, 'rn_week_checkins', {
+    ...whose,
+    week_ending: '2026-10-09',
+    submitted_at: '2026-10-10T15:00Z',
+  })
+  await begin()
+  const discard = async () => {
+    await page.locator('#openList [data-cancel]').click()
+    await page.locator('#askBtns button', { hasText: 'Discard the visit' }).click()
+  }
+  await discard()
+  await settles(() => words('#pickMsg')).toBe(
+    `Not discarded — this paper could not be cleared: invoice ${document_no} (draft): ` +
+      'Its payment of the week ending 10/09/2026 is turned in. Reopen that week under Check-in first, or have a distributor admin reopen it.',
+  )
+  const { data } = await round.rep.client.from('rn_week_checkins').select('id, submitted_at').single()
+  await round.rep.client.rpc('rn_sheet_reopen', { p_sheet: data!.id, p_seen: data!.submitted_at! })
+  await discard()
+  await settles(() => words('#pickMsg')).toMatch('Discarded the visit of 2026-10-13.')
 })
 
 test('discarding a call deletes only what somebody was asked about', async () => {

@@ -1,24 +1,12 @@
 // Deletes a document that is still a draft: it has moved no goods, so no record of it is kept.
-import type { Row } from '../../data/index.ts'
 import { client, withButtonOff } from '../../page/index.ts'
-import { rnDocName, rnKindWord, money, spokenWay } from '../../session/index.ts'
+import { paymentWords, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, rnConfirm } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { page, type Doc } from '../state.ts'
 import { backToList, originUrl } from '../leave.ts'
 import { CHANGED, deleteOrVoid } from './clear.ts'
 import { isLeft, readAgain, say, withDocLocked } from './open.ts'
-
-type Payment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
-
-/** Payments in words: how each was made, how much it was, and its number. */
-export const paymentWords = (payments: Payment[]): string =>
-  payments
-    .map(
-      ({ amount, method, reference }) =>
-        `the ${spokenWay(method)} for ${money(amount)}${reference ? ` (${reference})` : ''}`,
-    )
-    .join(' and ')
 
 async function delDoc(doc: Doc): Promise<void> {
   const { data, error } = await client

@@ -1,12 +1,11 @@
 // Voids a document that isn't a draft any more. The other open documents of its call are deleted or voided with it, because the goods of a call go
 // out in one delivery.
 import { askKeptOn, client, withButtonOff } from '../../page/index.ts'
-import { isHanded, isInked, rnDocName, rnKindWord } from '../../session/index.ts'
+import { isHanded, isInked, paymentWords, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { readCall, settleVisit, type Sibling } from './call.ts'
 import { CHANGED, deleteOrVoid, isVoidedHere } from './clear.ts'
-import { paymentWords } from './delete.ts'
 import { isLeft, readAgain, say, withDocLocked, type SayArguments } from './open.ts'
 
 /** A document that is to be voided, and the others of its call. */

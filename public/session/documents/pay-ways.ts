@@ -1,5 +1,6 @@
 // The ways to pay, with all that is said of each. The database accepts the same ones: `tests/backend/money.test.ts` compares both lists.
 import { html, type Markup } from '../../theme/index.ts'
+import { money } from '../figures.ts'
 
 interface PayWords {
   /** What the way to pay is called on paper, and in the list to choose from. */
@@ -29,6 +30,15 @@ export type PayMethod = 'net30' | PayWay
 
 /** The word for a way to pay. A way that this page is too old to know goes by its own name. */
 export const spokenWay = (way: string): string => PAY_WAYS[way as PayWay]?.spoken ?? way
+
+/** Payments in words: how each was made, how much it was, and its number. */
+export const paymentWords = (payments: { method: string; amount: number; reference: string | null }[]): string =>
+  payments
+    .map(
+      ({ amount, method, reference }) =>
+        `the ${spokenWay(method)} for ${money(amount)}${reference ? ` (${reference})` : ''}`,
+    )
+    .join(' and ')
 
 /** The ways to pay, each with its words. */
 const payChoices = Object.entries(PAY_WAYS).map(([way, { word }]) => [way, word])

@@ -1,8 +1,8 @@
 // The Cancel button of a call. It leaves a finished call, throws away one that was never saved, and asks what to do with a saved one. A call can't be
 // discarded when any of its paper is signed or handed over.
-import { rnDropCall, rnKeepDiscarded } from '../../data/index.ts'
+import { rnDropCall, rnKeepDiscarded, type Row } from '../../data/index.ts'
 import { askChoice, client, deleteRefusal, tell, withViewLocked, type Choice } from '../../page/index.ts'
-import { tidy } from '../../session/index.ts'
+import { paymentWords, tidy } from '../../session/index.ts'
 import { assign, counted, device, html, parsed, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { drawState } from '../call/head.ts'
 import { openAccount } from '../call/open.ts'
@@ -90,7 +90,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   if (kept.length) {
     await readAgain(place)
     return say(
-      `Not discarded — this paper could not be cleared: ${kept.join('; ')}.${gone.length ? ` Already done: ${gone.join(', ')}.` : ''}`,
+      `Not discarded — this paper could not be cleared: ${kept.join('; ').replace(/\.$/, '')}.${gone.length ? ` Already done: ${gone.join(', ')}.` : ''}`,
     )
   }
   const onlyHere = isOnlyHere(id)
@@ -162,6 +162,33 @@ function requestWords(asked: VisitPaper['requested']): string {
   return goes + (approved && ` The special order is approved, and still comes for this store: ${approved}.`)
 }
 
+type Payment = Pick<Row<'rn_payments'>, 'invoice_id' | 'amount' | 'method' | 'reference' | 'moved_from'>
+
+/** Reads what the store has paid on documents of the call. A document can be paid and unsigned, because somebody may have cleared its signature. */
+async function readPayments(docs: Doc[]): Promise<{ data: Payment[] | null; error: { message: string } | null }> {
+  // A document that is held on this device loses its payment together with its signature.
+  const ids = docs.filter(({ isHeld }) => !isHeld).map(({ id }) => id)
+  if (!ids.length) return { data: [], error: null }
+  return client
+    .from('rn_payments')
+    .select('invoice_id, amount, method, reference, moved_from')
+    .in('invoice_id', ids)
+    .order('created_at')
+}
+
+/** Says what happens to the store's payments when the call is discarded with the documents `removable`. */
+function moneyWords(payments: Payment[], removable: Doc[]): string {
+  const drafts = removable.filter(({ status }) => status === 'draft').map(({ id }) => id)
+  // A payment is deleted with its draft. If it was taken on a document that is void by then, it waits for the store's next invoice.
+  const isDeleted = ({ invoice_id, moved_from }: Payment) => !moved_from && drafts.includes(invoice_id!)
+  const gone = paymentWords(payments.filter(isDeleted))
+  const kept = paymentWords(payments.filter(payment => !isDeleted(payment)))
+  return (
+    (gone && ` So is what the store paid at signing: ${gone}. It comes off the check-in.`) +
+    (kept && ` The check-in keeps ${kept}, for this store's next invoice.`)
+  )
+}
+
 /** Says why a call stays in progress although its goods were handed over. */
 function whyInProgress({ docs, removable, owes }: VisitPaper): Markup {
   // `owes` comes from the server. It doesn't know held documents, so `owes` may name goods that these bill.
@@ -172,8 +199,8 @@ function whyInProgress({ docs, removable, owes }: VisitPaper): Markup {
     off the order.`
 }
 
-/** Asks what to do with a saved call. The answers to choose from depend on its paper. */
-function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
+/** Asks what to do with a saved call. The answers to choose from depend on its paper. `payments`: what the store has paid on documents that can go. */
+function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper, payments: Payment[]) {
   // `removable`: documents that go with the call. `final`: those that stay, because they are signed or handed over.
   const { docs, removable, final, requested, lines, savedAt } = paper
   const { updated_at: shownSavedAt } = visit
@@ -194,7 +221,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
       'This call has paper on it',
       html`${store}Nobody has signed for it: <b>${docNames(removable)}</b>. Discarding this visit
       ${removable.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${removable.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
-      submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>${remarks}`,
+      submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>${moneyWords(payments, removable)}${remarks}`,
       [
         ...(fromSheet ? [stayChoice] : []),
         openChoice(),
@@ -233,12 +260,15 @@ export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Pr
   const place = { fromSheet, isThere: asking() }
   await lastSaveOf(visit.account_id)
   const paper = await visitPaper(visit.id)
+  // A call with documents that have to stay can't be discarded, so its payments aren't asked about.
+  const payments = await readPayments(paper.final.length ? [] : paper.removable)
   // On the sheet, the question doesn't name the store: a rep who has gone elsewhere would take it for one about another call.
   if (!place.isThere()) return
-  if (paper.error && !isOnlyHere(visit.id)) {
-    return tell(fromSheet ? 'sheetMsg' : 'pickMsg', `Could not read the documents of this visit: ${paper.error}`)
-  }
-  const answer = await askAbout(visit, fromSheet, paper)
+  const sayUnread = (what: string, why: string) =>
+    tell(fromSheet ? 'sheetMsg' : 'pickMsg', `Could not read the ${what} of this visit: ${why}`)
+  if (paper.error && !isOnlyHere(visit.id)) return sayUnread('documents', paper.error)
+  if (payments.error) return sayUnread('payments', payments.error.message)
+  const answer = await askAbout(visit, fromSheet, paper, payments.data ?? [])
   if (answer === 'stay') backToPick()
   if (answer === 'open') await openPaper(visit, paper.removable[0] ?? paper.final[0]!)
   const act =
