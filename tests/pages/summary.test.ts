@@ -1074,6 +1074,42 @@ test.each([
   ])
 })
 
+test('without signal, who wants more than the held invoice bills gets it on a new visit, and keeps signature and payment', async () => {
+  await invoiceInTheDark()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await inkHeld()
+  await page.locator('#heldBack').click()
+  const order = row('A', '#sheetRows').locator('[data-box=order]')
+  await order.fill('5')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toBe(
+    "This call's documents are held on this device, so its order is fixed until they send. " +
+      'To order more, put it back as it was, have the documents signed and submitted, and start a new visit.',
+  )
+  await order.fill('2')
+  await page.locator('#heldDocsLine a').click()
+  await page.locator('#heldDocs [data-act=submit]').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#heldDocMsg')).toMatch(/^Submitted on this device/)
+  await toList()
+  await page.locator('#pickRows').getByRole('button', { name: 'Start a visit' }).click()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await order.inputValue()).toBe('')
+  await order.fill('3')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#v-held.on').waitFor()
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await signHeld()
+  await toList()
+  await site.line.mend()
+  await settles(heldHere).toEqual([])
+  expect((await signedAndPaid()).sort((a, b) => Number(a.qty) - Number(b.qty))).toEqual([
+    { status: 'signed', received_by: 'Pat', qty: 2, paid: [45] },
+    { status: 'signed', received_by: 'Pat', qty: 3, paid: [67.5] },
+  ])
+})
+
 test('whoever counts on after all was handed over without signal stays on his call', async () => {
   await invoiceInTheDark()
   await page.locator('#heldDocs [data-act=sign]').click()

@@ -59,9 +59,9 @@ interface Options {
 /** Tells the rep how the save goes. */
 type Say = (words: string, tone?: Tone) => void
 
-/** Why a changed order can't be saved. */
+/** Why a changed order can't be saved. Once all documents are submitted, the call is over, and the store's next visit is a new one. */
 const heldPaperWords =
-  "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
+  "This call's documents are held on this device, so its order is fixed until they send. To order more, put it back as it was, have the documents signed and submitted, and start a new visit."
 
 /**
  * The held save that the new one replaces: an earlier save of the same call. For the first save of a call (`isFirst`), it is that of another open
