@@ -13,16 +13,17 @@ import { docNamed, unitsHandedOverByOther } from '../paper/status.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { isAwaited } from '../requests/arrivals.ts'
 import { persist } from '../save/persist.ts'
-import { page, type Line } from '../state.ts'
+import { page, type Line, type Visit } from '../state.ts'
 import { alreadyTold, refuse, stopIfLeft, type Outcome } from './outcome.ts'
 import { paperMaker } from './papers.ts'
 import { resolveShort } from './short.ts'
 import { otherNote } from './specials.ts'
 
 /** If the call has documents held on this device, opens them and stops: no second set is made. */
-export async function stopAtHeld(visit: string | null): Promise<void> {
+export async function stopAtHeld(visit: Visit): Promise<void> {
   await loadHeld()
-  if (!heldInvoiceFor(visit)) return
+  stopIfLeft(visit)
+  if (!heldInvoiceFor(visit.id)) return
   await openHeldDocs('This call already has documents held on this device.')
   throw alreadyTold()
 }
@@ -129,7 +130,7 @@ async function prepare(ordered: Line[]): Promise<PaperSource> {
 /** Makes the call's documents and holds them on the device. `sent`: what they were made with before, if they were sent and no answer came. */
 async function holdPaper(sent?: PaperSource): Promise<Outcome> {
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
-  await stopAtHeld(visit!.id)
+  await stopAtHeld(visit!)
   heldCount(visit!.id)
   // The lines with a quantity, also those whose goods come back.
   const ordered = lines.filter(line => line.ordered)
@@ -159,6 +160,7 @@ async function holdPaper(sent?: PaperSource): Promise<Outcome> {
   )
   if (!kept) throw refuse('This device could not keep the documents, so none were made. The count is saved here.')
   await loadHeld()
+  stopIfLeft(visit!)
   await openHeldDocs()
   const unrequested = ordered.filter(needsRequest).map(({ part_no }) => part_no)
   // How many lines have no price.

@@ -128,9 +128,11 @@ async function raiseFinished(visit: Visit, raise: Raise) {
 
 /** Asks the rep all that has to be decided, saves the call and makes its paper. */
 async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
-  await stopAtHeld(visit.id)
+  // By the time of an answer, `page` may hold another call.
+  const isFinished = page.READONLY
+  await stopAtHeld(visit)
   if (visit.source === 'import') throw refuse(importedWords)
-  if (!page.READONLY && !boxOf('visitDate').value) {
+  if (!isFinished && !boxOf('visitDate').value) {
     tell('sheetMsg', 'A date of call is needed.')
     throw alreadyTold()
   }
@@ -138,10 +140,12 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const inputs = await readOrSave(visit, account)
   if (!inputs) return raiseOffline(forDelivery)
   if (forDelivery) await askToDeliver(inputs)
+  stopIfLeft(visit)
   // `beside`: the ids of documents that stay while new ones are made. `open`: existing documents to go on with, if no new ones are made.
   const { beside, open } = await decideOnExisting(forDelivery).catch(async error => {
+    stopIfLeft(visit)
     // The rep has chosen to keep the existing paper: the call is saved all the same.
-    if (isDeclined(error) && !page.READONLY) await persist('open', 'sheetMsg', { noReload: true })
+    if (isDeclined(error) && !isFinished) await persist('open', 'sheetMsg', { noReload: true })
     throw error
   })
   stopIfLeft(visit)
@@ -180,10 +184,10 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   tell('sumMsg', 'Raising…', 'busy')
   const makeDocs = paperMaker({ inputs, forDelivery })
   const paperRequest: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : makeDocs(job)) }
-  const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: paperRequest })
+  const saved = isFinished ? null : await persist('open', 'sheetMsg', { noReload: true, raise: paperRequest })
   // If the rep has opened the same call again meanwhile, its paper still opens, or is made on the device.
   if (!saved?.raised && page.VISIT?.id !== visit.id) throw alreadyTold()
-  if (!page.READONLY && !saved) throw alreadyTold()
+  if (!isFinished && !saved) throw alreadyTold()
   const isAllLost = lost.length > 0 && !billable.length
   if (saved?.isHeld) {
     if (stopped) throw stopped

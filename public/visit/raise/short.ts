@@ -7,7 +7,7 @@ import { countHint, isTooShort } from '../sheet/van.ts'
 import { page, type Line } from '../state.ts'
 import type { Short } from '../summary/action.ts'
 import { shortLines } from '../summary/totals.ts'
-import { refuse } from './outcome.ts'
+import { refuse, stopIfLeft } from './outcome.ts'
 
 /** What the rep decides about units that the van lacks. */
 type Choice = 'lost' | 'invoice'
@@ -62,13 +62,15 @@ export async function resolveShort(
 ): Promise<{ lost: Short[]; accepted: string[] }> {
   const shorts = shortLines(lines).filter(line => !isSettled(line))
   if (!shorts.length) return { lost: [], accepted: [] }
+  const [visit, account] = [page.VISIT!, page.ACCOUNT!]
   const choices = await askShort(shorts)
   if (!choices) throw refuse('Not raised — no document was made.')
   const [lost, accepted] = [
     shorts.filter(({ part_no }) => choices.get(part_no) === 'lost'),
     shorts.filter(({ part_no }) => choices.get(part_no) === 'invoice'),
   ]
-  if (lost.length) await loadAccountPricing(page.ACCOUNT!.id)
+  if (lost.length) await loadAccountPricing(account.id)
+  stopIfLeft(visit)
   for (const { part_no, by } of lost) {
     const line = lines.find(one => one.part_no === part_no)!
     assign(line, {

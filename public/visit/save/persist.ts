@@ -88,7 +88,7 @@ async function holdOnDevice(
   await loadHeld()
   // The held save that the new one replaces.
   const held = toReplace(job, !visit.id)
-  if (held && orderDiffers(held.payload.head.id, lines)) {
+  if (held && orderDiffers(held.payload.head.id, job.rows)) {
     say(heldPaperWords)
     return false
   }
@@ -169,22 +169,18 @@ async function save(
   // The call is kept here, because `page` may hold another one by the time of the answer.
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
   if (!account || !visit) return null
-  if (!boxOf('visitDate').value) {
-    tell(msg, 'A date of call is needed.')
-    return null
-  }
-  const refused = notNumbers()
+  const refused = boxOf('visitDate').value ? notNumbers() : 'A date of call is needed.'
   if (refused) {
     tell(msg, refused)
     return null
   }
-  await loadHeld()
-  // Another tab has sent the call's held save, so the server knows the call by now.
-  if (page.VISIT === visit && visit.id && !heldVisitJob(visit.id)) page.BORN_HERE = false
-  if (HELD.length && orderDiffers(visit.id, lines)) {
-    tell(msg, heldPaperWords)
-    return null
-  }
+  // All that is saved is read here, before the first wait: afterwards the boxes may hold later keys, or another call.
+  // The time, as text, of the draft that this save sends; undefined if there is none.
+  const draftTime = draftFlush()
+  // How the sheet read when it was saved (`sheetSnapshot`).
+  let sentSheet = sheetSnapshot()
+  const shelfNote = offShelfWords(lines)
+  const job = buildJob(account, visit, lines, status)
   // Whether the page still has this call open.
   const isHere = () => page.VISIT === visit
   // A rep who has left the call is told only what went wrong.
@@ -192,16 +188,19 @@ async function save(
     if (isHere() && !isShowing('pick') && !isShowing('history')) tell(msg, words, tone)
     else if (tone === 'bad') tellAway(account.name, words)
   }
+  await loadHeld()
+  // Another tab has sent the call's held save, so the server knows the call by now.
+  if (visit.id && !heldVisitJob(visit.id)) {
+    job.born = false
+    if (isHere()) page.BORN_HERE = false
+  }
+  if (HELD.length && orderDiffers(visit.id, job.rows)) {
+    say(heldPaperWords)
+    return null
+  }
   say('Saving…', 'busy')
-  // The time, as text, of the draft that this save sends; undefined if there is none.
-  const draftTime = draftFlush()
-  // How the sheet read when it was sent (`sheetSnapshot`).
-  let sentSheet = sheetSnapshot()
-  const shelfNote = offShelfWords(lines)
-  const job = buildJob(account, visit, lines, status)
-  const sentAt = job.head.updated_at!
   // If the rep saves again before the answer comes, the second save has to count as the later one.
-  assign(visit, { known: afterSending(job), updated_at: sentAt })
+  assign(visit, { known: afterSending(job), updated_at: job.head.updated_at })
   const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
     if (answer.saved) noteSaved(visit, job, answer.saved, null)
