@@ -10,16 +10,18 @@ import {
   typedOf,
   withHeldShelf,
   withoutHeldShelf,
+  type Figures,
+  type KnownCall,
   type VisitJob,
   type VisitLabel,
 } from '../data/index.ts'
 import { tell } from '../page/index.ts'
-import { rnToday } from '../session/index.ts'
+import { rnCanonRow, rnToday } from '../session/index.ts'
 import { $, assign, device, parsed } from '../theme/index.ts'
 import { boxTexts } from './call/boxes.ts'
 import { buildJob, labelOf } from './call/job.ts'
 import { keyOf } from './catalogue.ts'
-import { linesOfJob } from './lines.ts'
+import { linesOfJob, offShelfLine } from './lines.ts'
 import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 
@@ -33,6 +35,8 @@ export type Draft = VisitJob & {
   by?: string | null
   /** Orders that the page had filled in for arrived special orders (`arrivedFill`), by the line's id. */
   filled?: Record<string, number>
+  /** What was typed in the boxes of a line and is no number, by the line's part number. Drafts of 1.3.4 and older have none. */
+  notNumbers?: Record<string, Line['notNumbers']>
 }
 
 /** What the rep has typed at a store and never saved. A device keeps one such draft for each store. */
@@ -78,7 +82,10 @@ let SHEET_SAVED: string | null = null
  * All that a rep can change on the sheet, as text to compare. Marks like `edited` are left out: a figure typed back to its old value is no change.
  */
 export const sheetSnapshot = (): string =>
-  JSON.stringify([boxTexts(), page.LINES.map(line => [line.part_no, figuresOf(line), line.deactivate])])
+  JSON.stringify([
+    boxTexts(),
+    page.LINES.map(line => [line.part_no, figuresOf(line), line.deactivate, line.notNumbers]),
+  ])
 
 /** What a draft would hold, as text to compare: the sheet, and which of its orders the page itself has filled in. */
 const draftSnapshot = (): string => `${sheetSnapshot()} ${page.LINES.map(({ arrivedFill }) => arrivedFill || 0).join()}`
@@ -99,6 +106,27 @@ function deleteIfSame(account: string, at: string | undefined): void {
   if (DRAFT_OWN?.at === at) DRAFT_OWN = null
 }
 
+/** Whether a box of the line holds something that is no number. */
+const hasNotNumbers = ({ notNumbers }: Line) => Object.keys(notNumbers).length > 0
+
+/**
+ * The line as a draft keeps it. Figures whose boxes hold no number are those on file, and so is an order that follows the count: a page of 1.3.4 doesn't
+ * know `notNumbers`, and would save blanks.
+ */
+function lineForDraft(line: Line, { account_id, known }: Visit): Line {
+  if (!hasNotNumbers(line)) return line
+  const { par, count, order } = line.notNumbers
+  const saved = known?.rows.find(({ part_no }) => part_no === line.part_no)
+  const onFile = (figure: keyof Figures) => possibleValues(saved?.[figure]).at(-1) as number | null | undefined
+  const level = page.SHELVES.get(account_id)?.find(({ id }) => id === line.shelf_id)?.par
+  return {
+    ...line,
+    ...(par !== undefined && { par_at_visit: onFile('par_at_visit') ?? level ?? null, parChanged: false }),
+    ...(count !== undefined && { counted: onFile('counted') ?? null }),
+    ...((order !== undefined || !line.edited) && { ordered: onFile('ordered') ?? null }),
+  }
+}
+
 /** Keeps the sheet's unsaved changes as the store's draft. If there are none, the draft is deleted. */
 function writeDraft(): void {
   clearTimeout(DRAFT_T)
@@ -113,9 +141,14 @@ function writeDraft(): void {
   // figures would replace those that another tab has saved since.
   const sheet = draftSnapshot()
   if (DRAFT_OWN?.sheet === sheet && device.isStored(callDraftKey(account.id))) return
-  const job = buildJob(account, visit, page.LINES, visit.status)
-  const filled = Object.fromEntries(page.LINES.flatMap(line => (line.arrivedFill ? [[line.id, line.arrivedFill]] : [])))
-  const draft: Draft = { ...job, waited: true, label: labelOf(account, job), by: page.ME?.name, filled }
+  const lines = page.LINES.map(line => lineForDraft(line, visit))
+  const job = buildJob(account, visit, lines, visit.status)
+  // A line without any figure has no id: nothing is ordered there.
+  const filled = Object.fromEntries(
+    lines.flatMap(({ id, arrivedFill }) => (id && arrivedFill ? [[id, arrivedFill]] : [])),
+  )
+  const notNumbers = Object.fromEntries(lines.filter(hasNotNumbers).map(line => [line.part_no, line.notNumbers]))
+  const draft: Draft = { ...job, waited: true, label: labelOf(account, job), by: page.ME?.name, filled, notNumbers }
   const text = JSON.stringify(draft)
   DRAFT_OWN = { at: momentOf(draft), sheet, text }
   sayIfFull(device.write(callDraftKey(account.id), text))
@@ -216,7 +249,7 @@ function partTexts(lines: Line[]): Map<string, string> {
   const parts = new Map<string, string>()
   for (const line of lines) {
     const key = keyOf(line.part_no)
-    const shown = JSON.stringify([figuresOf(line), line.deactivate, line.newShelf, line.parChanged])
+    const shown = JSON.stringify([figuresOf(line), line.deactivate, line.newShelf, line.parChanged, line.notNumbers])
     parts.set(key, (parts.get(key) ?? '') + shown)
   }
   return parts
@@ -228,6 +261,30 @@ function countDifferences(one: Line[], other: Line[]): number {
   return [...new Set([...those.keys(), ...these.keys()])].filter(key => those.get(key) !== these.get(key)).length
 }
 
+/** The figure in each box of a line, by the box's `data-box`. */
+const figureIn: Record<string, keyof Figures> = { par: 'par_at_visit', count: 'counted', order: 'ordered' }
+
+/**
+ * Puts what is no number back onto its lines, except where somebody has saved another figure since. If a colleague has taken a part off the sheet
+ * meanwhile, its line comes back, as with a figure. `rows`: the call's lines on file.
+ */
+function putNotNumbersBack(lines: Line[], draft: Draft, { updated_at }: Visit, rows: KnownCall['rows']): void {
+  const isOlder = Date.parse(momentOf(draft)) < Date.parse(updated_at ?? '')
+  for (const [part_no, texts] of Object.entries(draft.notNumbers ?? {})) {
+    const [was, now] = [draft.known?.rows, rows].map(all => all?.find(row => row.part_no === part_no))
+    const isReplaced = (figure: keyof Figures) =>
+      isOlder && possibleValues(was?.[figure]).every(one => (one ?? null) !== (now?.[figure] ?? null))
+    const left = Object.entries(texts).filter(([box]) => !isReplaced(figureIn[box]!))
+    if (!left.length) continue
+    let line = lines.find(one => one.part_no === part_no) ?? lines.find(one => keyOf(one.part_no) === keyOf(part_no))
+    if (!line) {
+      const { id = null, description = null } = rnCanonRow(part_no) ?? {}
+      lines.push((line = offShelfLine(part_no, id, description, lines.length)))
+    }
+    line.notNumbers = Object.fromEntries(left)
+  }
+}
+
 /**
  * Merges a draft into its call, whose lines without the draft are `lines`. `held`: the save of the call that waits on this device. Null when the
  * draft changes nothing.
@@ -236,7 +293,7 @@ export function restoreDraft(draft: Draft, visit: Visit, lines: Line[], held?: V
   // `known`: the call as it was read for this sheet.
   const { account_id, known } = visit
   // Whether the draft has counts for a new call. These keep the date on which they were typed. Notes alone go with the next call, whatever its date.
-  const isCount = !visit.id && draft.rows.length > 0
+  const isCount = !visit.id && (draft.rows.length > 0 || Object.keys(draft.notNumbers ?? {}).length > 0)
   const typed = isCount ? { ...draft, known: { ...draft.known!, head: {} } } : draft
   // If the store has turned goods down, `row.ordered` may have several possible figures: first the saved order, last the one that `takeOffOrder` has
   // reduced. The reduced one counts.
@@ -253,6 +310,7 @@ export function restoreDraft(draft: Draft, visit: Visit, lines: Line[], held?: V
   const savedRows = [...rows, ...(held?.rows ?? [])] as Partial<Line>[]
   const saved = new Set(savedRows.filter(({ ordered }) => ordered).map(({ id }) => id))
   for (const line of restoredLines) line.arrivedFill = saved.has(line.id) ? 0 : (draft.filled?.[line.id!] ?? 0)
+  putNotNumbersBack(restoredLines, draft, visit, rows)
 
   // How many parts the draft changes.
   const n = countDifferences(lines, restoredLines)

@@ -13,6 +13,7 @@ const emptyFields = {
   parChanged: false,
   deactivate: false,
   newShelf: false,
+  notNumbers: {},
   arrivedFill: 0,
 }
 

@@ -76,6 +76,11 @@ export interface Line extends Figures {
   /** The part joins the shelf with the next save. */
   newShelf: boolean
   /**
+   * What stands in the line's boxes and can't be read, such as 12+3, by the `data-box` of each. Its figure is null until the rep has corrected it, and
+   * no save goes before that.
+   */
+  notNumbers: { [box in 'par' | 'count' | 'order']?: string }
+  /**
    * How many units the page itself has put on the order, because a special order of them has arrived. 0 once the rep has typed or saved the order.
    */
   arrivedFill: number

@@ -230,6 +230,188 @@ test('nobody counts less than nothing on a shelf; an order below it comes back',
   ).toEqual([{ par_at_visit: 3, counted: 3, ordered: -3 }])
 })
 
+describe('what is no number', () => {
+  const saved = () =>
+    site.backend.sql(
+      `select l.part_no, par_at_visit::float as par, counted::float, ordered::float from rn_visit_lines l join rn_visits v on v.id = visit_id
+       where v.account_id = $1 order by l.part_no`,
+      [store.id],
+    )
+  const shelf = () =>
+    site.backend.sql('select par::float from rn_account_products where account_id = $1 and part_no = $2', [
+      store.id,
+      'P10',
+    ])
+  const typed = (...boxes: [string, 'par' | 'count' | 'order'][]) =>
+    Promise.all(boxes.map(([part, what]) => box(part, what).inputValue()))
+  const saying = async (words: RegExp) => {
+    await page.locator('#saveVisit').click()
+    await settles(() => wordsOn(page, '#sheetMsg')).toMatch(words)
+  }
+  /** A call on file whose order follows its count. */
+  const begun = async () => {
+    const call = await called('2026-10-13', { status: 'open', updated_at: '2026-10-13T09:00-06:00' })
+    await site.backend.sql('update rn_visit_lines set par_at_visit = 6 where visit_id = $1', [call.id])
+    await count({})
+    return call
+  }
+  /** As when an iPad has dropped the page. */
+  const loadAgain = async () => {
+    await page.reload()
+    await settles(() => words('#sheetMsg')).toMatch(/^Restored/)
+  }
+
+  test('comes back as it was typed after the page was loaded again, and changes nothing until it is corrected', async () => {
+    await begun()
+    await box('002310', 'count').fill('12+3')
+    await box('109', 'count').fill('-3')
+    await box('P10', 'par').fill('1o')
+    await box('500', 'order').fill('6+6')
+    await box('P11', 'order').fill('7')
+    expect(await words('#totItems')).toBe('7 items to order')
+    await loadAgain()
+    expect(await words('#sheetMsg')).toMatch(/^Restored 5 lines you typed/)
+    expect(
+      await typed(['002310', 'count'], ['109', 'count'], ['P10', 'par'], ['500', 'order'], ['P11', 'order']),
+    ).toEqual(['12+3', '-3', '1o', '6+6', '7'])
+    expect([await words('#totItems'), await words('#totCounted'), await words('[data-line="0"] .fill')]).toEqual([
+      '7 items to order',
+      '0 of 14 counted',
+      '—',
+    ])
+    // Other rows may come and go meanwhile.
+    await page.locator('#addPart').fill('P12')
+    await page.locator('#addQty').fill('2')
+    await page.locator('#addBtn').click()
+    for (const [part, what, right, name] of [
+      ['002310', 'count', '3', 'Count of 002310 can’t be read'],
+      ['109', 'count', '', 'Count of 109 has to be 0 or more'],
+      ['P10', 'par', '6', 'Stock level of P10 can’t be read'],
+      ['500', 'order', '12', 'Order of 500 can’t be read'],
+    ] as const) {
+      await saying(new RegExp(`^${name}`))
+      expect([await saved(), await shelf()]).toEqual([
+        [{ part_no: '002310', par: 6, counted: 2, ordered: 4 }],
+        [{ par: 6 }],
+      ])
+      await box(part, what).fill(right)
+    }
+    await saying(/^Saved/)
+    expect(await saved()).toEqual([
+      { part_no: '002310', par: 6, counted: 3, ordered: 3 },
+      { part_no: '500', par: 6, counted: null, ordered: 12 },
+      { part_no: 'P11', par: 6, counted: null, ordered: 7 },
+      { part_no: 'P12', par: 6, counted: null, ordered: 2 },
+    ])
+  })
+
+  test('a page of an older version, which knows figures only, finds those that are on file', async () => {
+    await begun()
+    await box('002310', 'count').fill('12+3')
+    await box('500', 'order').fill('6+6')
+    await box('P10', 'par').fill('1o')
+    await box('P11', 'order').fill('7')
+    await loadAgain()
+    await page.evaluate(account => {
+      const key = `rn.draft.${account}`
+      const { notNumbers: _, ...older } = JSON.parse(localStorage.getItem(key)!)
+      addEventListener('pagehide', () => localStorage.setItem(key, JSON.stringify(older)))
+    }, store.id)
+    await loadAgain()
+    expect(await words('#sheetMsg')).toMatch(/^Restored 1 line you typed/)
+    await saying(/^Saved/)
+    expect([await saved(), await shelf()]).toEqual([
+      [
+        { part_no: '002310', par: 6, counted: 2, ordered: 4 },
+        { part_no: 'P11', par: 6, counted: null, ordered: 7 },
+      ],
+      [{ par: 6 }],
+    ])
+  })
+
+  test('gives way to a figure that was saved later on another device', async () => {
+    await begun()
+    await box('002310', 'count').fill('12+3')
+    await box('109', 'count').fill('1+1')
+    const [here, mine] = [page, box('002310', 'count')]
+    await settles(() => here.evaluate(id => localStorage.getItem(`rn.draft.${id}`), store.id)).toMatch(/1\+1/)
+    await count({ now: '2026-10-13T10:04' })
+    await box('002310', 'count').fill('5')
+    await saying(/^Saved/)
+    page = here
+    await loadAgain()
+    expect([await mine.inputValue(), ...(await typed(['002310', 'order'], ['109', 'count']))]).toEqual([
+      '5',
+      '1',
+      '1+1',
+    ])
+  })
+
+  test('comes back from the summary, and on a part that a colleague has taken off meanwhile', async () => {
+    const call = await begun()
+    await box('P10', 'count').fill('1+1')
+    await loadAgain()
+    const off = 'update rn_account_products set active = false where account_id = $1 and part_no = $2'
+    await site.backend.sql(off, [store.id, 'P10'])
+    await loadAgain()
+    expect(await typed(['P10', 'count'])).toEqual(['1+1'])
+    await saying(/^Count of P10 can’t be read/)
+    await box('P10', 'count').fill('')
+    await page.locator('#toSummary').click()
+    await page.locator('#v-sum.on').waitFor()
+    await page.locator('#sumRows [data-box]').fill('6+6')
+    await loadAgain()
+    expect(await typed(['002310', 'order'])).toEqual(['6+6'])
+
+    // The warehouse has pulled the order meanwhile: nobody could correct the box.
+    await aDocument(site.backend, store, {
+      visit_id: call.id,
+      status: 'ordered',
+      ordered_at: '2026-10-13T15:00Z',
+      warehouse_confirmed_at: '2026-10-13T15:30Z',
+    })
+    await page.reload()
+    await settles(() => box('002310', 'order').isDisabled()).toBe(true)
+    expect(await typed(['002310', 'order'])).toEqual(['4'])
+    await box('109', 'count').fill('2')
+    await saying(/^Saved/)
+  })
+})
+
+test('a save has what stood there at the press, though the device reads its held work slowly', async () => {
+  await count({})
+  const calls = () =>
+    site.backend.sql('select visit_date::text as day, notes from rn_visits where account_id = $1', [store.id])
+  /** The device reads what it holds, which is the first thing that a save waits for, only after the answered function was called. */
+  const slowly = async () => {
+    await page.evaluate(() => {
+      const { all } = window.rnOutbox!
+      window.rnOutbox!.all = async () => {
+        await new Promise(done => addEventListener('test-read', done, { once: true }))
+        return all()
+      }
+      addEventListener('test-read', () => (window.rnOutbox!.all = all), { once: true })
+    })
+    return () => page.evaluate(() => dispatchEvent(new Event('test-read')))
+  }
+  await box('109', 'count').fill('2')
+  await page.locator('#visitNotes').fill('Ask for Pat')
+  const goOn = await slowly()
+  await page.locator('#saveVisit').click()
+  await page.locator('#visitNotes').fill('Ask for Pat or Quinn')
+  await page.locator('#visitDate').fill('2026-10-12')
+  await box('109', 'count').fill('1+1')
+  await goOn()
+  await settles(() => words('#sheetMsg')).toBe('Saved.')
+  expect(await calls()).toEqual([{ day: '2026-10-13', notes: 'Ask for Pat' }])
+  expect([await page.locator('#visitNotes').inputValue(), await box('109', 'count').inputValue()]).toEqual([
+    'Ask for Pat or Quinn',
+    '1+1',
+  ])
+  await page.locator('#v-sheet .toPick').click()
+  expect(await words('#mAsk')).toContain('This visit has changes that are not saved')
+})
+
 test('a catalogue that comes late is not taken for an empty one, and its names find the prices', async () => {
   await called('2026-09-29')
   site.line.by(refusing('rn_products'))

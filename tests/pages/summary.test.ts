@@ -1384,6 +1384,7 @@ test('what has arrived is taken along while only the OEM slip is being pulled, a
   await settles(() => words('#v-pick')).toMatch(/12 × S · filled 10\/12/)
   await page.locator(`[data-open="${store.id}"]`).first().click()
   await settles(() => row('S', '#sheetRows').innerText()).toMatch(/left at 0, it stays waiting for them/)
+  await row('S', '#sheetRows').locator('[data-box=order]').fill('1+1')
   await row('S', '#sheetRows').getByRole('button', { name: 'Order 15' }).click()
   expect(await row('S', '#sheetRows').locator('[data-box=order]').inputValue()).toBe('15')
   expect(await words('#totItems')).toBe('45 items to order')

@@ -17,6 +17,7 @@ import { arrivedFill, takeOffOrder, takeOffUnwanted } from '../requests/fill.ts'
 import { wasTurnedDownSince } from '../requests/arrivals.ts'
 import { keepRequests } from '../requests/load.ts'
 import { renderSheet } from '../sheet/draw.ts'
+import { typeNotNumbers } from '../sheet/typed.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
 import { asking, isShowing, show } from '../views.ts'
 import { preparePaper, warmPause } from '../warm.ts'
@@ -169,6 +170,7 @@ function fillSheet(
   const restored = mergeDraft(chosen)
   arrivedFill()
   markDecided(page.LINES)
+  typeNotNumbers()
   drawHead({ isHeld: !!chosen.call?.held, copyAt: page.OPEN_FROM_COPY })
   paintLastNote(sheet.note)
   // `markSheetSaved` notes the sheet as it is now: later changes count as unsaved. The boxes in the head belong to the sheet, so they are filled

@@ -86,8 +86,14 @@ async function priceOthers(drawing: number): Promise<void> {
 /** The rows of the sheet that are drawn already. */
 const rowsNow = () => [...$<HTMLTableSectionElement>('sheetRows').rows]
 
-/** Adds to new rows which documents bill them, and our own keypad. */
+/** Adds to new rows what was typed there and is no number, which documents bill them, and our own keypad. */
 function wireRows(): void {
+  // This can't be drawn as a box's `value`: `isUnread` takes a count below 0 for right if the box was drawn with it.
+  for (const [i, { notNumbers }] of page.LINES.entries())
+    for (const [what, text] of Object.entries(notNumbers)) {
+      const box = rowOf(i)?.querySelector<HTMLInputElement>(`[data-box=${what}]`)
+      if (box) box.value = text
+    }
   paintPaperNotes()
   if (!page.READONLY) rnKeypad.claim($('sheetRows'))
 }

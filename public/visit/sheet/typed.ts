@@ -5,7 +5,7 @@ import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'
 import { comingOffShelf, offShelfLine, refusedReturn, roundOrder, suggestedOrder } from '../lines.ts'
-import { notNumbers } from '../not-numbers.ts'
+import { noteTyped } from '../not-numbers.ts'
 import { lockedFor, submittedFor } from '../paper/status.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { redrawRow, renderSheet, rowOf, totals } from './draw.ts'
@@ -29,12 +29,20 @@ function followCount(line: Line): void {
   if (!line.edited && !submittedFor(line)) line.ordered = suggestedOrder(line)
 }
 
+/**
+ * Takes the boxes of a restored sheet that hold no number for blank, as when that was typed. An order that can't be changed any more stays as it is on
+ * file, because nobody could correct its box.
+ */
+export function typeNotNumbers(): void {
+  for (const line of page.LINES) {
+    if (lockedFor(line)) delete line.notNumbers.order
+    for (const box of Object.keys(line.notNumbers)) onTyped[box]!(line, '')
+  }
+}
+
 /** Marks a part to come off the shelf with the next save, or to stay after all. A part that was added on this call goes at once. */
 function drop(i: number): void {
   const line = page.LINES[i]!
-  // When a part that was added on this call goes, the sheet is drawn again, and would lose what is no number in the other rows.
-  const refused = line.newShelf && whyUnreadIn(`#sheetRows tr:not([data-line="${i}"])`)
-  if (refused) return tell('sheetMsg', refused)
   draftSave()
   if (line.newShelf) {
     page.LINES = page.LINES.filter(one => one !== line)
@@ -59,9 +67,6 @@ function addPartLine(): void {
   const typed = typedIn('addPart')
   if (!typed) return boxOf('addPart').focus()
   const say = (words: string, isBad = false) => tell('addMsg', words, isBad ? 'bad' : 'ok')
-  // The sheet is drawn again with the new part, and would lose what is no number.
-  const refused = notNumbers()
-  if (refused) return say(refused, true)
   const product = rnCanonRow(typed)
   if (!product)
     return say(
@@ -73,6 +78,9 @@ function addPartLine(): void {
   const qty = typedQty && Math.round(typedQty)
   // The part's line, if the call has one already.
   const existing = page.LINES.find(line => keyOf(line.part_no) === keyOf(product.part_no))
+  // Nobody knows what an order that is no number would add up to.
+  const refused = existing && whyUnreadIn(`#sheetRows [data-line="${page.LINES.indexOf(existing)}"]`)
+  if (refused) return say(refused, true)
   const noReturn = refusedReturn({ part_no: product.part_no, ordered: (existing?.ordered ?? 0) + (qty ?? 0) })
   if (noReturn) return say(noReturn, true)
   if (qty && lockedFor({ part_no: product.part_no, ordered: (existing?.ordered ?? 0) + qty })) {
@@ -123,6 +131,7 @@ export function wireTyped(): void {
     const box = target as HTMLInputElement
     const { i, line } = lineAt(box)
     if (!line || !box.dataset.box) return
+    noteTyped(line, box)
     // A count below 0 is taken for blank, like 12+3: nothing is suggested for it.
     onTyped[box.dataset.box]?.(line, isUnread(box) ? '' : box.value)
     redrawRow(i)

@@ -1,12 +1,12 @@
 // Opens the order summary: the rep's last look at an order before it becomes paper.
-import { isUnread, tell } from '../../page/index.ts'
+import { tell } from '../../page/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
 import { notNumbers } from '../not-numbers.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { loadRequests } from '../requests/load.ts'
-import { redrawRows, renderSheet, rowOf, totals } from '../sheet/draw.ts'
+import { redrawRows, renderSheet, totals } from '../sheet/draw.ts'
 import { notAdded } from '../sheet/typed.ts'
 import { isDriven, isThrowCall, page } from '../state.ts'
 import { asking, crumb, isShowing, show } from '../views.ts'
@@ -14,16 +14,9 @@ import { renderSummary } from './draw.ts'
 import { sayRoaFits } from './more.ts'
 import { sortOrder } from './order.ts'
 
-/** Goes back to the sheet. What is no number on the summary, such as 12+3, is in no line of the call, so it is put into the sheet's boxes. */
 export function backToSheet(): void {
-  const boxes = document.querySelectorAll<HTMLInputElement>('.view.on #sumRows [data-box]')
-  const unread = [...boxes].filter(isUnread)
   renderSheet()
   show('sheet')
-  for (const box of unread) {
-    const row = rowOf(Number(box.closest<HTMLElement>('[data-line]')!.dataset.line))!
-    row.querySelector<HTMLInputElement>('[data-box=order]')!.value = box.value
-  }
 }
 
 /** Shows the button Submit for delivery, or says why it is missing at a store that is marked Delivered. */

@@ -21,6 +21,7 @@ function setOrder(line: Line, qty: number): void {
   const i = page.LINES.indexOf(line)
   if (isShowing('sum')) return setSumOrder(i, qty)
   assign(line, { ordered: qty, edited: true })
+  delete line.notNumbers.order
   draftSave()
   redrawRow(i)
   totals()

@@ -5,6 +5,7 @@ import { $, assign } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'
 import { roundOrder } from '../lines.ts'
+import { noteTyped } from '../not-numbers.ts'
 import { page } from '../state.ts'
 import { editRequest, raiseRequest } from './ask.ts'
 import { redrawSum, renderSummary, sumRowOf } from './draw.ts'
@@ -23,7 +24,9 @@ function dropSumRow(i: number): void {
 
 /** Sets the quantity of a line after a press on one of its buttons. */
 export function setSumOrder(i: number, qty: number): void {
-  assign(page.LINES[i]!, { ordered: qty, edited: true })
+  const line = page.LINES[i]!
+  assign(line, { ordered: qty, edited: true })
+  delete line.notNumbers.order
   draftSave()
   if (!qty) return dropSumRow(i)
   sumRowOf(i)!.querySelector<HTMLInputElement>('[data-box]')!.value = String(qty)
@@ -51,7 +54,9 @@ export function wireSummaryRows(): void {
   wireGridKeys(rows, { onBoxDone: box => onBoxDone(lineIndex(box), box) })
   rows.addEventListener('input', ({ target }) => {
     const i = lineIndex(target)
-    assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true, arrivedFill: 0 })
+    const [line, box] = [page.LINES[i]!, target as HTMLInputElement]
+    noteTyped(line, box)
+    assign(line, { ordered: numberIn(box.value), edited: true, arrivedFill: 0 })
     redrawSum(i)
   })
   rows.addEventListener('click', ({ target }) => {
