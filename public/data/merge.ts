@@ -191,7 +191,9 @@ export function mergedIntoNewer(
     return mergedInto(whole, there, known, late)
   }
   const { head, rows } = mergeSaves(false, mergeSaves(true, onFile)) as VisitJob
-  return { ...job, head, rows, known, saves: undefined }
+  // The notes of all saves are merged at once. An older save by itself would bring back notes that the next save has replaced.
+  const { notes } = mergedInto(job, onFile, known).head
+  return { ...job, head: { ...head, notes }, rows, known, saves: undefined }
 }
 
 /** A figure, or a field of the call itself, that two saves have changed without knowing of each other. */

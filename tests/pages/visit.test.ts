@@ -710,6 +710,50 @@ test('a visit with paper is left apart, until paper that was raised in error is 
   await settles(said).toMatch(/^Merged 2 saved visits into one/)
 })
 
+test('a note that was typed over stays gone, though its save landed without an answer', async () => {
+  await begin(`?a=${store.id}`)
+  const notes = page.locator('#visitNotes')
+  const busy = {
+    status: 500,
+    headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' },
+    body: Buffer.from('{"message":"out of order","code":"XX000"}'),
+  }
+  await box('002310', 'count').fill('1')
+  await save(/^Saved/)
+  // This save never arrives, and is held.
+  site.line.by(async ({ path }, pass) => (path.includes('rn_visit_save') ? busy : pass()))
+  await notes.fill('first')
+  await save(/^Saved on this device/)
+  // This one lands, and its last answer is lost.
+  site.line.by(async ({ path }, pass) => {
+    const reply = await pass()
+    if (!path.includes('rn_visit_save') || (JSON.parse(String(reply.body)) as { newer: unknown }).newer) return reply
+    return busy
+  })
+  await notes.fill('second')
+  await save(/on this device/)
+  site.line.by()
+  await notes.fill('third')
+  await save(/^Saved/)
+  expect(await site.backend.sql('select notes from rn_visits where account_id = $1', [store.id])).toEqual([
+    { notes: 'third' },
+  ])
+})
+
+test('a rep who has gone into the notes while a save runs can type there after it', async () => {
+  await begin(`?a=${store.id}`)
+  const writes = gate()
+  site.line.by(holding(writes))
+  await box('002310', 'count').fill('1')
+  await page.locator('#saveVisit').click()
+  await settles(said).toBe('Saving…')
+  await page.locator('#visitNotes').click()
+  writes.open()
+  await settles(said).toMatch(/^Saved/)
+  await page.keyboard.type('hello')
+  expect(await page.locator('#visitNotes').inputValue()).toBe('hello')
+})
+
 test('a note that was written over stays so where the signal went with the save of the first', async () => {
   await called('2026-10-13', { 109: [1, 2] })
   await begin(`?a=${store.id}`)
