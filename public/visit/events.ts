@@ -37,8 +37,8 @@ async function save(): Promise<void> {
   // Tells later whether the rep has stayed on the sheet.
   const isThere = staying()
   const pressedFrom = document.activeElement
-  // Whether the rep has gone into a box of the sheet since pressing Save.
-  const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
+  // Whether the rep has gone into a box since pressing Save.
+  const isInBox = () => document.activeElement !== pressedFrom && !!document.activeElement?.matches('input, textarea')
   const saved = await withButtonOff('saveVisit', null, () =>
     persist('open', 'sheetMsg', { reopens: true, tells: true }),
   )
