@@ -189,8 +189,9 @@ export const clicked = (button: Locator): Promise<boolean> =>
     () => false,
   )
 
+/** Answers a question. Calls that were saved in the same minute have the same words on their buttons: the first of them is pressed. */
 export async function answer(page: Page, words: string): Promise<void> {
-  await page.locator('#mAsk.on #askBtns button', { hasText: words }).click({ timeout: 20_000 })
+  await page.locator('#mAsk.on #askBtns button', { hasText: words }).first().click({ timeout: 20_000 })
 }
 
 /** Types into a box. Answers false if the box can't be changed. While the page takes no keys, the hand waits. */

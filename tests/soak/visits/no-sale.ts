@@ -48,6 +48,7 @@ export async function closeWithoutSale(play: Play, tab: Tab): Promise<void> {
     return press(page, '#lostCancel')
   }
   await heard(play, tab, list, { sent: new Map(typed), since: new Map(), shown })
+  play.unsold.add(sheet.visit)
   for (const paper of play.papers.values()) if (paper.visit === sheet.visit) paper.isEmpty = true
   // The call is closed now. What is typed on it in other tabs may not be offered again.
   for (const other of sheetsOf(play, store)) other.sharesDraft = true

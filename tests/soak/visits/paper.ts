@@ -48,8 +48,9 @@ async function leaveInvoice(play: Play, tab: Tab): Promise<void> {
   await page.locator('.view.on').waitFor()
 }
 
-function notePaper({ papers }: Play, id: string, made: Pick<Paper, 'visit' | 'isHeld'>): Paper {
-  const paper = papers.get(id) ?? { ...made, isSigned: false, isSubmitted: false }
+function notePaper({ papers, unsold }: Play, id: string, made: Pick<Paper, 'visit' | 'isHeld'>): Paper {
+  const isEmpty = made.isHeld && unsold.has(made.visit)
+  const paper = papers.get(id) ?? { ...made, isSigned: false, isSubmitted: false, isEmpty }
   papers.set(id, paper)
   return paper
 }

@@ -37,6 +37,8 @@ export interface Play extends Luck {
   /** Whether a part stays on the shelf of a store, as the rep was told; "either" where that isn't certain. The key is the store's id and the part. */
   shelves: Map<string, boolean | 'either'>
   papers: Map<string, Paper>
+  /** Calls that were closed without a sale, by their ids. */
+  unsold: Set<string | null>
   /** Documents that a colleague has had signed. */
   colleagues: Set<string>
   /** Messages that followed saves, and those of the invoice page. */
@@ -102,7 +104,7 @@ export interface Paper {
   isSubmitted: boolean
   /** Made without signal. */
   isHeld: boolean
-  /** Its call was closed without a sale since. */
+  /** Its call was closed without a sale since, or before that by a device of which this one didn't know. */
   isEmpty?: boolean
 }
 
@@ -114,6 +116,15 @@ export const isLine = (box: string) => box !== 'notes'
 /** Whether a box holds a stock level. That belongs to the store, and everything else to the call. */
 export const isPar = (box: string) => box.endsWith(' par')
 export const rowOf = (box: string) => box.split(' ')[0]!
+
+/** All texts that boxes hold. In the box for notes, those of several sheets stand together, each in a line of its own. */
+export const textsIn = (boxes: Sight['boxes']): [box: string, text: string][] =>
+  Object.entries(boxes).flatMap(([box, all]) =>
+    (isLine(box) ? [all] : all.split('\n')).map((text): [string, string] => [box, text]),
+  )
+/** Whether a box holds this text, for notes among others. */
+export const isIn = (boxes: Sight['boxes'], box: string, text: string): boolean =>
+  textsIn(boxes).some(([one, shown]) => one === box && shown === text)
 
 /** Whether a message tells that a save is held on the device. */
 export const isHeld = (words: string) =>

@@ -9,6 +9,7 @@ import {
   savedOf,
   settle,
   sheetsOf,
+  textsIn,
   type Boxes,
   type Play,
   type Sheet,
@@ -41,7 +42,13 @@ export const ownFirst = ({ entries }: Play, boxes: [string, string][]) =>
 export async function answered(play: Play, tab: Tab, words: string, save: Save): Promise<boolean> {
   const isSaved = isSent(words) || isHeld(words)
   if (isSaved) await heard(play, tab, words, save)
-  else unheard(play, tab.sheet!, { sent: tab.sheet!.typed, shown: save.shown }, words)
+  else {
+    unheard(play, tab.sheet!, { sent: tab.sheet!.typed, shown: save.shown }, words)
+    // The save may have reached the database all the same, with a text that the rep has typed over since.
+    for (const text of save.sent.values())
+      if (play.arrived.has(text) && play.entries.get(text)?.fate === 'gone')
+        settle(play, text, 'either', 'typed over while it was saved')
+  }
   return isSaved
 }
 
@@ -54,7 +61,7 @@ export async function heard(play: Play, tab: Tab, words: string, save: Save): Pr
   const all = await standing(play)
   play.told += 1
   play.read.push(words)
-  addCaught(play, tab, save, all)
+  addCaught(play, tab, words, save, all)
   const missing = [...sent].filter(([box, text]) => isTyped(play, text) && !placesOf(play, all, text, box).length)
   if (missing.length) {
     const list = missing.map(([box, text]) => `${text} is not in ${box} of ${store.name}, only ${inBox(all, box)}`)
@@ -98,23 +105,35 @@ const placesOf = ({ entries }: Play, all: Standing, text: string, box: string): 
   entries.has(text) ? (all.get(text)?.filter(place => place.box === box) ?? []) : []
 
 /** The save may have caught the first of what was typed while it began. That moves from `since` to `sent`. */
-function addCaught(play: Play, { sheet }: Tab, { sent, since }: Save, all: Standing): void {
+function addCaught(play: Play, { name, sheet }: Tab, words: string, { sent, since }: Save, all: Standing): void {
   const { entries, passing } = play
   const isThere = (text: string, box: string) => placesOf(play, all, text, box).length > 0
   for (const [box, text] of since) {
     if (isThere(text, box)) since.delete(box)
     // Of two texts that were typed into the same box, it may have caught only the first one.
     const caught = isThere(text, box) ? text : passing.get(box)?.find(one => isThere(one, box))
-    if (!caught) continue
+    if (!caught) {
+      // The save has to have taken the text that was typed over, unless the box was empty for a moment, or had a figure of the page's own.
+      const last = sent.get(box) ?? ''
+      const isSure = [text, ...(passing.get(box) ?? [])].every(one => entries.has(one))
+      if (entries.get(last)?.why === `typed over by ${text || 'nothing'}` && (isSure || isThere(last, box)))
+        entries.get(last)!.fate = 'typed'
+      continue
+    }
     entries.get(caught)!.fate = 'typed'
     sent.set(box, caught)
   }
   // Of a box that was empty at some moment, the save may have caught just that.
   for (const [box, text] of since) {
     if (entries.has(text) && !passing.get(box)?.includes('')) continue
-    for (const entry of savedOf(play, sheet!.store))
-      if (entry.box === box && (isPar(box) || entry.visit === sheet!.visit) && !all.has(entry.text))
-        settle(play, entry.text, 'gone', 'written over while it was saved')
+    for (const entry of savedOf(play, sheet!.store)) {
+      if (entry.box !== box || !(isPar(box) || entry.visit === sheet!.visit)) continue
+      const places = all.get(entry.text) ?? []
+      // A save that is held has the whole call. What it lacks stands in the database only until the device sends it.
+      const stays = places.some(({ held }) => held || isPar(box) || !isHeld(words))
+      const isGone = !places.length || entry.tab === name
+      if (!stays) settle(play, entry.text, isGone ? 'gone' : 'either', 'written over while it was saved')
+    }
   }
 }
 
@@ -148,8 +167,7 @@ function settleBox(
   const entry = entries.get(text)
   // The text came back with a draft of its line. The rep hasn't touched it, and another tab has written over it, or will when it sends what it holds.
   if (entry && !placesOf(play, all, text, box).length) return
-  // What was typed over while the page was saving has been typed as well.
-  const isUntouched = !!entry && entry.fate !== 'typed' && !entry.why.startsWith('typed over')
+  const isUntouched = !!entry && entry.fate !== 'typed'
   for (const old of savedOf(play, store)) {
     const isOfCall = isPar(box) || old.visit === visit
     // What is held of a call that was merged is laid onto the other call.
@@ -175,7 +193,7 @@ function settleBox(
 /** Whoever saves a sheet also saves what it still shows of a call that was discarded or merged in another tab. */
 function savedAgain(play: Play, store: Store, shown: Sight['boxes']): void {
   const { entries } = play
-  for (const [box, text] of Object.entries(shown)) {
+  for (const [box, text] of textsIn(shown)) {
     // A stock level may come from an old draft or from the list: its box doesn't tell.
     if (isPar(box) && entries.get(text)?.fate === 'either')
       for (const entry of savedOf(play, store))

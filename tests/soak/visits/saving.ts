@@ -2,7 +2,19 @@
 import { answer, done, hush, look, press } from '../hands.ts'
 import { pause } from '../dice.ts'
 import { addEmptied, leave } from './drafts.ts'
-import { isHeld, isPar, isSent, isTyped, rowOf, settle, type Play, type Sight, type Tab } from './play.ts'
+import {
+  isHeld,
+  isIn,
+  isPar,
+  isSent,
+  isTyped,
+  rowOf,
+  settle,
+  textsIn,
+  type Play,
+  type Sight,
+  type Tab,
+} from './play.ts'
 import { answered, heard, unheard, type Save } from './saved.ts'
 import { reload } from './sheets.ts'
 import { standing } from './standing.ts'
@@ -43,10 +55,10 @@ export async function save(play: Play, tab: Tab): Promise<void> {
   await answered(play, tab, words, now)
   await addOffered(play, tab, now.shown)
   for (const [box, text] of sheet.typed) {
-    const shows = (await look(page)).boxes[box]
-    if (play.entries.has(text) && shows !== text)
+    const { boxes } = await look(page)
+    if (play.entries.has(text) && !isIn(boxes, box, text))
       throw new Error(
-        `${text} was typed into ${box} of ${sheet.store.name} while it was saved, and the box shows “${shows}”`,
+        `${text} was typed into ${box} of ${sheet.store.name} while it was saved, and the box shows “${boxes[box]}”`,
       )
   }
 }
@@ -91,17 +103,14 @@ async function addOffered(play: Play, tab: Tab, before: Sight['boxes']): Promise
   const { boxes } = await look(tab.page)
   // A text that the play had given up with its draft shows now, and didn't before the save.
   const isBack = ([box, text]: [string, string]) =>
-    !isPar(box) && entries.get(text)?.why === 'saved since' && before[box] !== text
-  const back = Object.entries(boxes).filter(isBack)
+    !isPar(box) && entries.get(text)?.why === 'saved since' && !isIn(before, box, text)
+  const back = textsIn(boxes).filter(isBack)
   const all = back.length ? await standing(play) : null
   for (const [, text] of back) if (!all!.has(text)) settle(play, text, 'typed', 'offered back')
-  const offered = Object.entries(boxes).filter(([box, text]) => isTyped(play, text) && typed.get(box) !== text)
+  const offered = textsIn(boxes).filter(([box, text]) => isTyped(play, text) && typed.get(box) !== text)
   const rows = offered.map(([box]) => rowOf(box))
-  // A note that is offered joins the saved ones in their box, each in a line of its own.
-  const notes = boxes.notes!.split('\n')
-  const joined = notes.length > 1 ? notes.filter(text => isTyped(play, text)) : []
-  for (const text of [...offered.map(([, one]) => one), ...joined]) entries.get(text)!.copies += 1
-  for (const [box, text] of Object.entries(boxes))
+  for (const [, text] of offered) entries.get(text)!.copies += 1
+  for (const [box, text] of [...offered, ...Object.entries(boxes)])
     if (rows.includes(rowOf(box)) && !typed.has(box)) typed.set(box, text)
   addEmptied(typed, boxes, [...besideOn(play, tab, store), tab.device.drafts.get(store.id)])
 }

@@ -41,6 +41,7 @@ export async function aPlay(frame: Frame, seed: number): Promise<{ play: Play; m
     savedOn: new Set(),
     shelves: new Map(),
     papers: new Map(),
+    unsold: new Set(),
     colleagues: new Set(),
     read: [],
     told: 0,

@@ -3,6 +3,7 @@ import { answer, clicked, done, hush, press, rest } from '../hands.ts'
 import type { Place } from '../told.ts'
 import { addEmptied, forgetDraft, leave } from './drafts.ts'
 import {
+  isIn,
   isLine,
   isPar,
   isTyped,
@@ -10,6 +11,7 @@ import {
   savedOf,
   settle,
   sheetsOf,
+  textsIn,
   type Boxes,
   type Device,
   type Draft,
@@ -111,7 +113,7 @@ async function arrive(play: Play, tab: Tab, sight: Sight, isFresh: boolean, isAn
   const { device } = tab
   const store = play.round.stores.find(({ name }) => name === sight.store)!
   const isRestored = sight.sheet.startsWith('Restored')
-  const texts = Object.entries(sight.boxes).filter(([, text]) => entries.has(text))
+  const texts = textsIn(sight.boxes).filter(([, text]) => entries.has(text))
   const perhapsOld = await findSaved(play, sight, texts)
   const visit =
     ownFirst(play, texts)
@@ -125,7 +127,7 @@ async function arrive(play: Play, tab: Tab, sight: Sight, isFresh: boolean, isAn
     store,
     device,
     visit,
-    typed: new Map(withLines(play, sight, texts, typed)),
+    typed: new Map([...withLines(play, sight, texts, typed), ...typed]),
     marks: new Map(),
     sharesDraft: beside.length > 0,
     isAnew,
@@ -134,7 +136,7 @@ async function arrive(play: Play, tab: Tab, sight: Sight, isFresh: boolean, isAn
     perhapsOld,
   }
   // What also stands on the sheet of another tab is on two calls if the rep saves both. The list shows them.
-  const both = new Set([...typed.values(), ...(sight.boxes.notes?.split('\n') ?? [])])
+  const both = new Set([...typed, ...texts.filter(([box]) => !isLine(box))].map(([, text]) => text))
   for (const other of beside)
     for (const text of new Set(other.typed.values())) if (text && both.has(text)) entries.get(text)!.copies += 1
   if (isRestored) addRestoredEmptied(play, tab, tab.sheet, sight, beside)
@@ -184,8 +186,11 @@ function withLines({ entries }: Play, { boxes, sheet }: Sight, texts: [string, s
 function addRestoredEmptied(play: Play, { device }: Tab, { store, typed }: Sheet, { boxes }: Sight, beside: Sheet[]) {
   addEmptied(typed, boxes, [...beside, device.drafts.get(store.id)])
   // The draft may be one that the play has forgotten, because another device has saved since.
-  for (const { box, tab } of savedOf(play, store))
-    if (/ (count|order)$/.test(box) && tab.includes(device.name) && !boxes[box] && !typed.has(box)) typed.set(box, '')
+  for (const { box, tab, text } of savedOf(play, store)) {
+    // The box for notes may still show what another device has written there.
+    const isEmptied = isLine(box) ? / (count|order)$/.test(box) && !boxes[box] : !isIn(boxes, box, text)
+    if (isEmptied && tab.includes(device.name) && !typed.has(box)) typed.set(box, '')
+  }
 }
 
 /** Throws where the sheet doesn't offer again what was typed there and never saved. */
@@ -195,7 +200,7 @@ async function checkDraft(play: Play, sheet: Sheet, sight: Sight, draft: Draft, 
   // Where boxes were only emptied, no text tells which call it is.
   if (sight.sheet.startsWith('Restored') && !typed.size) sheet.visit ??= draft.visit
   const own = [...draft.typed].filter(([, text]) => isTyped(play, text))
-  if (own.some(([box, text]) => boxes[box] === text)) {
+  if (own.some(([box, text]) => isIn(boxes, box, text))) {
     const all = await standing(play)
     const lost = own.filter(
       ([box, text]) =>
@@ -206,7 +211,7 @@ async function checkDraft(play: Play, sheet: Sheet, sight: Sight, draft: Draft, 
     sheet.visit ??= draft.visit
     // Boxes that were emptied come back empty. A stock level may show because its call has it, even if another tab's draft has replaced this one.
     for (const [box, text] of draft.typed)
-      if (boxes[box] === text && (draft.isSure || !isPar(box))) sheet.typed.set(box, text)
+      if (isIn(boxes, box, text) && (draft.isSure || !isPar(box))) sheet.typed.set(box, text)
     device.drafts.delete(store.id)
   } else if (draft.isSure && draft.visit === visit && !sight.state.includes('No signal')) {
     const all = await standing(play)
