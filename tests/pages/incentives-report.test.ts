@@ -330,15 +330,37 @@ test('each of several reports in one week is known when it comes again, and the 
       'select source_file as files, period_start::text as since, period_end::text as until from rn_spiff_runs where account_id = $1',
       [store.id],
     ),
-  ).toEqual([{ files: 'july.xlsx, august.xlsx, october.xlsx, undated.xlsx', since: '2026-07-01', until: '2026-10-08' }])
+  ).toEqual([
+    { files: 'july.xlsx / august.xlsx / october.xlsx / undated.xlsx', since: '2026-07-01', until: '2026-10-08' },
+  ])
   const saved =
-    'the most recent saved 2026-10-09 from july.xlsx, august.xlsx, october.xlsx, undated.xlsx. Importing again'
+    'the most recent saved 2026-10-09 from july.xlsx / august.xlsx / october.xlsx / undated.xlsx. Importing again'
   expect(await warningOf('7/1/2026 - 7/31/2026', 'july.xlsx')).toBe(
     `Days of this period have already been imported here. 1 run on this account already covers days of 7/1/2026 - 7/31/2026, ${saved}`,
   )
   expect(await warningOf(...september)).toBe(
     `Days of this period may have already been imported here. 1 run on this account already covers days before and after 9/1/2026 - 9/30/2026, ${saved}`,
   )
+})
+
+test('reports that share a file name are told from a single one, also where that name has a comma', async () => {
+  const load = (period: string) =>
+    drop([sold('ADV', '7', 'Amy Lee', '5068', 2, 8)], period, 'Sales of October 9, 2026.xlsx')
+  const save = async () => {
+    await fill()
+    await settles(review).toContain('Filled the grid')
+    await page.locator('#spiffSave').click()
+    await settles(said).toBe('Saved 1 line.')
+  }
+  await open()
+  await load('6/1/2026 - 6/30/2026')
+  await save()
+  await load('6/10/2026 - 6/12/2026')
+  expect(await review()).toContain('Days of this period have already been imported here.')
+  await load('8/1/2026 - 8/31/2026')
+  await save()
+  await load('7/1/2026 - 7/31/2026')
+  expect(await review()).toContain('Days of this period may have already been imported here.')
 })
 
 test('money without a count is paid once, though the answer was lost and the week was moved or changed since', async () => {

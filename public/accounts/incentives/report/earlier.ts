@@ -33,7 +33,7 @@ export async function earlierImport(account: string, report: Report): Promise<Ma
   // A run may come from several reports, with days between them that none of them has. Then only its first and its last day are certain.
   const certain =
     runs?.filter(
-      run => !run.source_file?.includes(', ') || run.period_start! >= period_start || run.period_end! <= period_end,
+      run => !run.source_file?.includes(' / ') || run.period_start! >= period_start || run.period_end! <= period_end,
     ) ?? []
   const [some, have, of] = certain.length ? [certain, 'have', 'of'] : [runs ?? [], 'may have', 'before and after']
   // The newest of these runs.

@@ -113,18 +113,18 @@ const agreesToClear = ({ name }: Account, lines: number | null): Promise<boolean
 
 /**
  * The commission reports that the counts came from: the names of their files, and the first and the last day of them all. Reports of earlier saves are
- * kept, or nobody would notice when one of them is paid again.
+ * kept, or nobody would notice when one of them is paid again. Between the names stands a slash, because no file name contains one.
  */
 function sourceFields(): Partial<Run> {
   const { REPORTS, RUNS } = spiff
   // The run that is edited names the reports of earlier saves.
   const sources = [...RUNS.slice(0, 1), ...REPORTS]
-  const files = sources.flatMap(({ source_file }) => source_file?.split(', ') ?? [])
+  const files = sources.flatMap(({ source_file }) => source_file ?? [])
   const firstDays = sources.flatMap(({ period_start }) => period_start ?? []).sort()
   const lastDays = sources.flatMap(({ period_end }) => period_end ?? []).sort()
   return {
     basis: REPORTS.length ? 'dms' : RUNS[0]?.basis,
-    source_file: [...new Set(files)].join(', ') || null,
+    source_file: files.join(' / ') || null,
     period_start: firstDays[0],
     period_end: lastDays.at(-1),
   }
