@@ -283,7 +283,11 @@ test('what somebody is due beyond the last copy is a row of its own, also where 
   const sheet = { distributor_id, territory_id: north.id, week_ending: week, submitted_at: '2026-10-09T20:00:00Z' }
   await aRow(site.backend, 'rn_week_checkins', sheet)
   const correction = await pays(run, bo, -5)
+  await pays(run, amy, 2)
   await enter()
+  const rowsOf = async (name: string) => (await rows('#payTable > tbody')).filter(row => row.includes(name))
+  const late = 'Alder Ford Amy Lee counted after it was turned in 5555444433332222 $2.00 10/09/2026 Card Spiff'
+  expect(await rowsOf('Amy Lee')).toContain(late)
   const admin = await site.backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann Day' })
   const office = await open('spiffs.html', { who: admin, now, permissions: ['clipboard-read', 'clipboard-write'] })
   const copy = async (on: Page) => {
@@ -298,12 +302,14 @@ test('what somebody is due beyond the last copy is a row of its own, also where 
     /Bo Ray 4444333322221111 \$10\.00 .* Bo Ray not copied yet 4444333322221111 \$8\.00/,
   )
   await page.reload()
-  const bosRows = async () => (await rows('#payTable > tbody')).filter(row => row.includes('Bo Ray'))
+  const bosRows = () => rowsOf('Bo Ray')
   const first = 'Alder Ford Bo Ray 4444333322221111 $10.00 10/09/2026 Card Spiff'
   await settles(bosRows).toEqual([
     first,
     'Alder Ford Bo Ray not copied yet 4444333322221111 $8.00 10/09/2026 Card Spiff',
   ])
+  // The office's copy has the late payout, too. With a mark it would look unpaid.
+  expect(await rowsOf('Amy Lee')).toEqual(['Alder Ford Amy Lee 5555444433332222 $10.00 10/09/2026 Card Spiff'])
   await copy(page)
   expect((await inClipboard('text/plain')).split('\n').slice(1)).toEqual([
     'Bo Ray\t4444333322221111\t10.00\t10/09/2026\tCard\tSpiff',
@@ -315,6 +321,14 @@ test('what somebody is due beyond the last copy is a row of its own, also where 
     first,
     'Alder Ford Bo Ray missing in an earlier copy 4444333322221111 $8.00 10/09/2026 Card Spiff',
   ])
+  // An answer of version 1.3.4 doesn't tell which payout was copied.
+  site.line.by(async ({ path }, pass) => {
+    const reply = await pass()
+    const body = Buffer.from(reply.body.toString('latin1').replaceAll('"payout"', '"former"'), 'latin1')
+    return path.includes('rn_payouts_told') ? { ...reply, body } : reply
+  })
+  await page.reload()
+  await settles(() => rowsOf('Amy Lee')).toContain(late)
 })
 
 test('whoever was held back from the last copy is told with the one before, which the bank may have had', async () => {

@@ -108,6 +108,12 @@ describe('what the bank pays', () => {
       moved: 5,
       rows: ['20', '3 counted after it was turned in', '5 moved here from 10/02/2026, which is turned in'],
     },
+    {
+      when: 'a copy of all, with a move from another week',
+      had: [28],
+      moved: 5,
+      rows: ['20', '3', '5 moved here from 10/02/2026, which is turned in'],
+    },
   ])('is divided by what a copy lacks: $when', ({ had, isOpen, moved, rows }) => {
     const lines = [
       paid('Bo', 20, { list_week: '2026-10-09' }),
@@ -115,7 +121,7 @@ describe('what the bank pays', () => {
       paid('Bo', moved ?? 0, { list_week: '2026-10-02' }),
       paid('Bo', 4, { payout_type: 'Ford', list_week: '2026-10-09' }),
     ]
-    const copied = new Map(had && [['["Bo","Spiff","card"]', had]])
+    const copied = (key: string) => (key === '["Bo","Spiff","card"]' ? had : null)
     const told = payRowsFrom(lines, nameOf, !isOpen, copied).map(({ type, amt, note }) => [
       type,
       `${amt} ${note}`.trim(),

@@ -8,7 +8,7 @@ import { heldNote, otherWeekNote, pasteTable } from './table.ts'
 
 /** The list that is pasted into the bank's workbook, with its sums and notes. */
 function pasteCard(week: string): Markup {
-  const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id), amountsCopied())
+  const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id), amountsCopied(page.TERR!.id))
   setLists([{ territory_id: page.TERR!.id, rows }])
   // The sums of the payouts: by way of payment, by kind of incentive, and all together.
   const { card, check, spiff, oem, rebate, all } = totalsOf(rows)

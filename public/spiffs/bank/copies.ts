@@ -105,19 +105,26 @@ function copiesHtml(copied: EarlierCopy[]): Markup {
 }
 
 /**
- * What each payee gets by the copies that the notes on the screen tell of, by the `key` of the payee's rows. Payees are left out if some of their money
- * was copied with the list of another week: nobody can tell which part of it.
+ * Tells what somebody gets by each earlier copy of a territory's list. `key`: that of the payee's rows. `due`: what the list has for them now. Null if
+ * no copy is known, or if some of the money was copied with the list of another week: nobody can tell which part of it.
  */
-export function amountsCopied(): Map<string, number[]> {
-  const before = (notesBefore.get(page.WEEK) ?? []).flat()
-  // Just after each of the notes `before`, the list was copied here. So that copy has what was due then (`now`).
-  const copiedHere = before.filter(({ is_here }) => is_here).map(one => ({ ...one, was: one.now, earlier: null }))
-  const ofPayees = [...page.COPIES, ...before, ...copiedHere].filter(({ name }) => name !== null)
-  return new Map(
-    [...grouped(ofPayees, ({ payout }) => JSON.stringify(payout))]
-      .filter(([, copies]) => copies.every(({ list_week }) => !list_week))
-      .map(([key, copies]) => [key, copies.flatMap(({ was, earlier }) => [was, earlier ?? was])]),
-  )
+export function amountsCopied(territory: string | null): (key: string, due: number) => number[] | null {
+  const byPayee = (notes: EarlierCopy[]) =>
+    grouped(
+      notes.filter(({ payout }) => payout),
+      ({ payout }) => JSON.stringify(payout),
+    )
+  const toldNow = byPayee(page.COPIES)
+  const toldBefore = byPayee((notesBefore.get(page.WEEK) ?? []).flat())
+  // Notes that version 1.3.4 has left on the device have no `payout` at all, so they don't count here.
+  const isCopied = page.COPIES.some(({ payout, territory_id }) => payout === null && territory_id === territory)
+  return (key, due) => {
+    const now = toldNow.get(key) ?? []
+    const copies = [...now, ...(toldBefore.get(key) ?? [])]
+    if ((!now.length && !isCopied) || copies.some(({ list_week }) => list_week)) return null
+    // Payees on whom no copy differs from the list have no note: then all copies have what is due.
+    return [...(now.length ? [] : [due]), ...copies.flatMap(({ was, earlier }) => [was, earlier ?? was])]
+  }
 }
 
 /** Says who has copied the week's payouts before. Only people know whether the bank has had them: a list may be copied just to look it over. */

@@ -3,6 +3,7 @@
 import { isPayoutAccount, rnPot, rnSnapWeekEnd, sum, toCents, usDate } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import type { CashClaim, Payout } from '../state.ts'
+import type { amountsCopied } from './copies.ts'
 
 /** A row of the list for the bank: what one person gets, in dollars, by one method and for one type of incentive. */
 export interface PayRow {
@@ -70,12 +71,17 @@ function subtractTakenBack(rows: PayRow[]): void {
  * Divides what somebody gets by what earlier copies of the list have, so that the rows that a copy lacks come to what is due beyond it. If $20.00 were
  * turned in, $15.00 were copied, and $23.00 are due, the rows are $15.00 and $8.00. `copied`: see `amountsCopied`.
  */
-function divideByCopies(rows: PayRow[], copied: Map<string, number[]>): PayRow[] {
+function divideByCopies(rows: PayRow[], copied: ReturnType<typeof amountsCopied>): PayRow[] {
   return [...grouped(rows, ({ key }) => key)].flatMap(([key, own]) => {
-    const amounts = copied.get(key)
     const due = amountOf(own)
-    // If money was moved here from another week, nobody can tell whether a copy has it.
-    if (!amounts || due <= 0 || own.some(({ note }) => note && note !== LATE)) return own
+    // People without a card number are on no copy.
+    const amounts = own[0]!.acct ? copied(key, due) : null
+    if (!amounts || due <= 0) return own
+    // If money was moved here from another week, nobody can tell which part of it a copy lacks.
+    if (own.some(({ note }) => note && note !== LATE))
+      return amounts.some(amount => amount < due)
+        ? own
+        : own.map(row => (row.note === LATE ? { ...row, note: '' } : row))
     const ends = [...new Set([...amounts.filter(amount => amount > 0 && amount < due), due])].sort((a, b) => a - b)
     return ends.map((end, i) => {
       const lacking = amounts.filter(amount => amount < end)
@@ -93,7 +99,7 @@ export function payRowsFrom(
   lines: Payout[],
   nameOf: (account: string) => string,
   isTurnedIn = false,
-  copied = new Map<string, number[]>(),
+  copied: ReturnType<typeof amountsCopied> = () => null,
 ): PayRow[] {
   const keyOf = (line: Payout) =>
     JSON.stringify([payeeOf(line), line.payout_type, line.method, noteOf(line, isTurnedIn)])

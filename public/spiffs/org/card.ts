@@ -98,7 +98,7 @@ export function wireOrg(): void {
     if (!page.ORG) return
     $('cOrgPay').hidden = false
     const { FAILED, LINES, CASH, MYTERRS, ACCTS, WEEK } = page
-    entries = entriesOf(LINES, CASH, MYTERRS, ACCTS, nameOf, territory => isTurnedIn(WEEK, territory), amountsCopied())
+    entries = entriesOf(LINES, CASH, MYTERRS, ACCTS, nameOf, territory => isTurnedIn(WEEK, territory), amountsCopied)
     draw(
       $('cOrgPay'),
       FAILED === null ? orgPayCard(entries, WEEK) : html`<p class="msg">Could not read the payouts: ${FAILED}</p>`,

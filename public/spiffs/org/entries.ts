@@ -1,5 +1,6 @@
 // Divides a week's payouts of the whole distributor by territory: each store counts for the territory that it belongs to now.
 import type { Territory } from '../../session/index.ts'
+import type { amountsCopied } from '../bank/copies.ts'
 import { payRowsFrom, sumPaid, type PayRow } from '../bank/rows.ts'
 import type { Account, CashClaim, Payout } from '../state.ts'
 
@@ -23,7 +24,7 @@ export function entriesOf(
   accounts: Account[],
   nameOf: (account: string) => string,
   isTurnedIn: (territory: string) => boolean = () => false,
-  copied?: Map<string, number[]>,
+  copied?: typeof amountsCopied,
 ): TerritoryPayouts[] {
   // The ids of the territories that are listed.
   const shown = new Set(territories.map(({ id }) => id))
@@ -35,7 +36,7 @@ export function entriesOf(
       lines.filter(({ account_id }) => isOwn(territoryOf.get(account_id) ?? '')),
       nameOf,
       !!terr.id && isTurnedIn(terr.id),
-      copied,
+      copied?.(terr.id),
     ),
     cash: sumPaid(cashLines.filter(({ territory_id }) => isOwn(territory_id ?? ''))),
     accounts: accounts.filter(({ territory_id }) => territory_id === terr.id).length,
