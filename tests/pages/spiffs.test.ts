@@ -254,8 +254,10 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   const changed = `${copied} Changed since: Amy Lee at Alder Ford $6.00 (now $7.50), Bo Ray at Alder Ford $19.00 (now $0.00).`
   await settles(told).toContain(`${changed} If the bank already has such a list`)
   // The note about the changes is still needed while the list is being pasted, also when the person comes back to this page.
-  await button.click()
-  await settles(() => button.innerText()).toBe('Copied')
+  for (let presses = 0; presses < 2; presses++) {
+    await Promise.all([page.waitForResponse(/rn_payouts_copied/), button.click()])
+    await settles(() => button.innerText()).toBe('Copied')
+  }
   expect(await told()).toContain(changed)
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   const had =

@@ -42,8 +42,10 @@ export async function noteCopy(): Promise<string | null> {
   const { WEEK, COPIES } = page
   const { error } = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
   const notes = notesBefore.get(WEEK) ?? []
-  // Whether `notes` already say all: each payee of a list that this login copied is still on it, with the same amount.
-  const hasNothingNew = notes.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one))
+  // Whether `notes` already say all: the list wasn't read again since its last copy, or each payee of a list that this login copied is still on it, with
+  // the same amount.
+  const hasNothingNew =
+    notes.includes(COPIES) || (notes.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one)))
   if (!error && !hasNothingNew) notesBefore.set(WEEK, [...notes, COPIES])
   return error && error.message
 }
