@@ -6,7 +6,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { drop, settles, tablet } from './kit.ts'
-import { late, losing, refusing, type Call } from './line.ts'
+import { gate, holding, late, losing, refusing, type Call } from './line.ts'
 
 const { site, open } = frame()
 /** The latest Saturday. With a fixed date, the page would one day leave the deliveries out, because it drops them after a year. */
@@ -576,6 +576,43 @@ test('a signature that waits outlives one that the driver gives up, and he is to
   await page.locator('#rnSay button').click()
   await openOrder(page, other)
   expect([await page.locator('dialog[open]').count(), await kept(page)]).toEqual([0, 0])
+})
+
+const signalIsBack = (page: Page) => page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
+
+test('a signature that comes back neither cuts off a purchase order nor gives way to an empty pad', async () => {
+  const doc = await order()
+  const page = await enter()
+  const po = page.locator('#dropPo')
+  const isBack = () => settles(() => words(page, '#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+  await openOrder(page, doc)
+  await drawAs(page, 'Jo')
+  await dropUnread(page, doc)
+  await openOrder(page, doc)
+  await po.pressSequentially('47')
+  site.line.by()
+  await signalIsBack(page)
+  await settles(() => said(page)).toBe('')
+  await page.keyboard.type('11')
+  expect(await po.inputValue()).toBe('4711')
+  await page.locator('#dropSign').click()
+  await isBack()
+
+  // The driver asks for it before the delivery is read again, and that ends while his purchase order is being saved.
+  await dropUnread(page, doc)
+  await openOrder(page, doc)
+  await po.fill('4712')
+  const saving = gate()
+  site.line.by(holding(saving))
+  await page.locator('#dropSign').click()
+  await signalIsBack(page)
+  await settles(() => said(page)).toBe('')
+  saving.open()
+  await settles(async () => (await stands(doc)).customer_po).toBe('4712')
+  await isBack()
+  await page.locator('#signSave').click()
+  await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
+  expect(await stands(doc)).toMatchObject({ received_by: 'Jo', drawn: true })
 })
 
 test('what did not land is not called done', async () => {

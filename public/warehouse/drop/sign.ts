@@ -2,7 +2,7 @@
 import { rnSign } from '../../data/index.ts'
 import { client, maySignUnpriced, signBox, withDialogLocked, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
-import { $, counted } from '../../theme/index.ts'
+import { $, counted, parsed, tab } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isToSign } from './draw.ts'
 import { noteSaved, readAfterAct, say, sayChanged, unreadWords, withDropLocked } from './open.ts'
@@ -27,6 +27,9 @@ export async function openSign(): Promise<void> {
   if (delivery?.id !== id) return
   if (page.DROP_UNREAD) return say(id, unreadWords())
   if (!isToSign(delivery)) return sayChanged(id, CHANGED_WORDS)
+  // With an empty pad, the store would have to sign again.
+  const waiting = takeWaiting(id)
+  if (waiting) return putSignatureBack(waiting)
   if (delivery.may_see_prices !== false && !(await maySignUnpriced([{ ...delivery, lines: page.DROPLINES }]))) return
   mayBeSigned &&= signing.id === id
   signing = { id, mark: delivery.mark!, ink_id: mayBeSigned ? signing.ink_id : crypto.randomUUID() }
@@ -47,6 +50,27 @@ export interface UnsavedSignature {
   signer: string | null
   signing: typeof signing
   mayBeSigned: boolean
+}
+
+/**
+ * The key under which the tab keeps a signature from before the page was loaded, until its delivery can be read. Each delivery has a key of its own,
+ * because the driver may have others signed meanwhile. Without `id`: how all these keys begin.
+ */
+const waitingKey = (id = '') => `rn.unsigned ${page.ME?.id} ${id}`
+
+/** The deliveries for which a signature waits. */
+export const waitingIds = (): string[] =>
+  tab.keys().flatMap(key => (key.startsWith(waitingKey()) ? key.slice(waitingKey().length) : []))
+
+/** Has the tab keep a signature until its delivery can be read. */
+export const keepWaiting = (signature: UnsavedSignature): void =>
+  void tab.write(waitingKey(signature.signing.id), JSON.stringify(signature))
+
+/** Answers the signature that waits for a delivery, once. */
+export function takeWaiting(id: string): UnsavedSignature | null {
+  const signature = parsed<UnsavedSignature>(tab.read(waitingKey(id)))
+  tab.remove(waitingKey(id))
+  return signature
 }
 
 /** The signature that is drawn and not saved yet; null if there is none. */

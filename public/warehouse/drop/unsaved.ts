@@ -1,12 +1,12 @@
 // Signatures and purchase order numbers that aren't saved yet come back when the browser has dropped the page and loads it again. A driver in a dead
 // spot looks at a map, for instance, while a signature waits for the signal.
 import { keepUnsaved } from '../../page/index.ts'
-import { $, parsed, rnSay, tab } from '../../theme/index.ts'
+import { $, isCovered, rnSay } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { openDrop, say } from './open.ts'
 import { putPosBack, unsavedPos } from './po.ts'
-import { putSignatureBack, unsavedSignature, type UnsavedSignature } from './sign.ts'
+import { keepWaiting, putSignatureBack, takeWaiting, unsavedSignature, waitingIds } from './sign.ts'
 
 /** The delivery that was on the screen when the browser dropped the page; null once it is there again, or is gone. */
 let openBefore: string | null = null
@@ -20,24 +20,8 @@ const unsaved = keepUnsaved(
   },
 )
 
-/**
- * The key under which the tab keeps a signature from before the page was loaded, until its delivery can be read. Each delivery has a key of its own,
- * because the driver may have others signed meanwhile. Without `id`: how all these keys begin.
- */
-const waitingKey = (id = '') => `rn.unsigned ${page.ME?.id} ${id}`
-
-/** The deliveries for which a signature waits. */
-const waitingIds = () => tab.keys().flatMap(key => (key.startsWith(waitingKey()) ? key.slice(waitingKey().length) : []))
-
 /** Whether a signature waits until its delivery can be read. */
 export const isSignatureKept = (): boolean => waitingIds().length > 0
-
-/** Answers the signature that waits for a delivery, once. */
-function takeWaiting(id: string): UnsavedSignature | null {
-  const signature = parsed<UnsavedSignature>(tab.read(waitingKey(id)))
-  tab.remove(waitingKey(id))
-  return signature
-}
 
 /** Takes over what the tab has kept. Call it before anything can be typed or signed, or the tab would keep that in its place. */
 export function takeUnsaved(): void {
@@ -45,16 +29,21 @@ export function takeUnsaved(): void {
   if (!work) return
   openBefore = work.open
   putPosBack(work.pos)
-  if (work.signature) tab.write(waitingKey(work.signature.signing.id), JSON.stringify(work.signature))
+  if (work.signature) keepWaiting(work.signature)
 }
 
 /** Deliveries that were opened since the signal was last back. Those that could not be read don't open by themselves until it is back again. */
 const tried = new Set<string>()
 
-/** Puts back what waits for the delivery on the screen. If that could not be read, the work waits for its next reading. */
-function putBack(id: string): void {
+/**
+ * Puts back what waits for the delivery on the screen. If that could not be read, the work waits for its next reading. While the driver is typing or
+ * doing something else, a signature isn't put in between: it comes back when he presses the button for a signature.
+ */
+function putBack(): void {
+  const id = page.DROP?.id
+  if (!id || !isShowing('drop')) return
   tried.add(id)
-  if (page.DROP_UNREAD) return
+  if (page.DROP_UNREAD || isCovered() || $('v-drop').inert || $('dropPo').matches(':focus')) return
   const wasOpen = openBefore === id
   if (wasOpen) openBefore = null
   const signature = takeWaiting(id)
@@ -97,9 +86,7 @@ export function wireUnsaved(): void {
     isListDrawn = true
     void openAgain()
   })
-  whenChanged(['drop'], () => {
-    if (isShowing('drop') && page.DROP) putBack(page.DROP.id)
-  })
+  whenChanged(['drop'], putBack)
   // Back leads to the list, for instance from another delivery.
   addEventListener('popstate', () => void openAgain())
   addEventListener('rn-data-again', () => {
