@@ -5,7 +5,7 @@ import { usDate } from '../../public/session/figures.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { drop, settles, tablet } from './kit.ts'
+import { drop, quiet, settles, tablet } from './kit.ts'
 import { gate, holding, late, losing, refusing, type Call } from './line.ts'
 
 const { site, open } = frame()
@@ -613,6 +613,47 @@ test('a signature that comes back neither cuts off a purchase order nor gives wa
   await page.locator('#signSave').click()
   await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
   expect(await stands(doc)).toMatchObject({ received_by: 'Jo', drawn: true })
+})
+
+test('a signature that comes back leads nobody away from a message, a question or the list', async () => {
+  const [doc, other] = [await order(), await order({ ship_to_name: 'Birch Auto' })]
+  const page = await enter()
+  const open = () => page.locator('.view.on, dialog[open]').evaluateAll(all => all.map(({ id }) => id))
+  await openOrder(page, doc)
+  await drawAs(page, 'Jo')
+  await dropUnread(page, doc)
+  await openOrder(page, other)
+  await drawAs(page, 'Kim')
+  // Neither can be read now. Back leads from one to the list, and not to the other.
+  site.line.by(async (sent, pass) => (/rn_delivery_queue\?.*id=eq/.test(sent.path) ? undefined : pass()))
+  await drop(page)
+  await settles(() => said(page)).toBe('Could not read the delivery: No signal')
+  await page.goBack()
+  await quiet(page)
+  expect([await open(), (await kept(page)) > 1]).toEqual([['v-queue'], true])
+
+  await page.evaluate(() => addEventListener('beforeunload', event => event.preventDefault(), { once: true }))
+  await page.locator('#signout').click()
+  await page.locator('#rnConfirm[open]').waitFor()
+  site.line.by()
+  await signalIsBack(page)
+  await quiet(page)
+  expect(await open()).toEqual(['v-queue', 'rnConfirm'])
+  await page.locator('#rnConfNo').click()
+
+  await openOrder(page, other)
+  await settles(() => words(page, '#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+  await signalIsBack(page)
+  await sql(`update rn_invoices set status = 'void' where id = $1`, other.id)
+  await page.locator('#signSave').click()
+  await settles(() => round(page)).toContainEqual(expect.stringMatching(/Birch Auto .* voided$/))
+  await quiet(page)
+  const why = 'This delivery was voided. Its boxes go back to the warehouse.'
+  expect([await open(), await words(page, '#roundMsg')]).toEqual([['v-queue'], why])
+
+  await openOrder(page, doc)
+  await settles(() => words(page, '#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+  expect(await page.locator('#signBy').inputValue()).toBe('Jo')
 })
 
 test('what did not land is not called done', async () => {

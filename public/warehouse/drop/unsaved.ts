@@ -4,7 +4,7 @@ import { keepUnsaved } from '../../page/index.ts'
 import { $, isCovered, rnSay } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { isShowing } from '../views.ts'
-import { openDrop, say } from './open.ts'
+import { openDrop, say, unreadWords } from './open.ts'
 import { putPosBack, unsavedPos } from './po.ts'
 import { keepWaiting, putSignatureBack, takeWaiting, unsavedSignature, waitingIds } from './sign.ts'
 
@@ -60,8 +60,10 @@ let isOpening = false
 /** Opens the delivery again that was open before or, after that, one whose signature waits. */
 async function openAgain(): Promise<void> {
   if (!isListDrawn || isOpening || page.ROUND_UNREAD || !isShowing('queue')) return
-  // The driver has just opened another delivery, which is being read.
-  if ($('v-queue').inert) return
+  // A dialog is open, or the driver has just opened another delivery, which is being read.
+  if (isCovered() || $('v-queue').inert) return
+  // The driver has to read first what became of another delivery, for instance that it was voided. Opening a delivery removes that message.
+  if (!['', unreadWords()].includes($('roundMsg').textContent)) return
   const id = [openBefore, ...waitingIds()].find(one => one && !tried.has(one))
   if (!id) return
   isOpening = true
@@ -78,7 +80,6 @@ async function openAgain(): Promise<void> {
       )
   }
   isOpening = false
-  if (isGone) void openAgain()
 }
 
 export function wireUnsaved(): void {
@@ -87,8 +88,10 @@ export function wireUnsaved(): void {
     void openAgain()
   })
   whenChanged(['drop'], putBack)
-  // Back leads to the list, for instance from another delivery.
-  addEventListener('popstate', () => void openAgain())
+  // Back leads to the list, for instance from another delivery. If that one could not be read, the others can't be read either.
+  addEventListener('popstate', () => {
+    if (!page.DROP_UNREAD) void openAgain()
+  })
   addEventListener('rn-data-again', () => {
     tried.clear()
     void openAgain()
