@@ -5,7 +5,7 @@ import { usDate } from '../../public/session/figures.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { drop, quiet, settles, tablet } from './kit.ts'
+import { drop, putAway, quiet, settles, tablet } from './kit.ts'
 import { gate, holding, late, losing, refusing, type Call } from './line.ts'
 
 const { site, open } = frame()
@@ -653,6 +653,31 @@ test('a signature that comes back leads nobody away from a message, a question o
 
   await openOrder(page, doc)
   await settles(() => words(page, '#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+  expect(await page.locator('#signBy').inputValue()).toBe('Jo')
+})
+
+test('a signature outlives a page that is dropped again before the driver has looked at it', async () => {
+  const [doc, other] = [await order(), await order({ ship_to_name: 'Birch Auto' })]
+  const page = await enter()
+  const isBack = () => settles(() => words(page, '#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+  await openOrder(page, doc)
+  await drawAs(page, 'Jo')
+  await dropUnread(page, doc)
+  // The other delivery is open when the page is dropped, and nothing is typed on it.
+  await openOrder(page, other)
+  await drop(page)
+  await settles(() => words(page, '#dropTitle')).toBe(`Delivery ${String(other.document_no)}`)
+
+  const { asked, land } = late(site.line, 'rn_delivery_queue')
+  await page.reload()
+  await asked
+  await putAway(page)
+  land()
+  await page.locator(`[data-drop="${String(doc.id)}"]`).waitFor()
+  await quiet(page)
+  expect(await kept(page)).toBe(1)
+  await putAway(page, false)
+  await isBack()
   expect(await page.locator('#signBy').inputValue()).toBe('Jo')
 })
 

@@ -43,7 +43,7 @@ function putBack(): void {
   const id = page.DROP?.id
   if (!id || !isShowing('drop')) return
   tried.add(id)
-  if (page.DROP_UNREAD || isCovered() || $('v-drop').inert || $('dropPo').matches(':focus')) return
+  if (page.DROP_UNREAD || isAway() || $('v-drop').inert || $('dropPo').matches(':focus')) return
   const wasOpen = openBefore === id
   if (wasOpen) openBefore = null
   const signature = takeWaiting(id)
@@ -51,6 +51,9 @@ function putBack(): void {
   else if (wasOpen && unsavedPos().some(([one]) => one === id))
     say(id, 'The PO that you typed is back. It isn’t saved yet.', 'busy')
 }
+
+/** Whether a dialog is open, or the page is in the background: if the browser drops it there, nothing keeps a signature that has just come back. */
+const isAway = () => isCovered() || document.hidden
 
 /** Whether the list of deliveries has been drawn. Before that, the page is still being opened, and would show the list over a delivery. */
 let isListDrawn = false
@@ -60,8 +63,8 @@ let isOpening = false
 /** Opens the delivery again that was open before or, after that, one whose signature waits. */
 async function openAgain(): Promise<void> {
   if (!isListDrawn || isOpening || page.ROUND_UNREAD || !isShowing('queue')) return
-  // A dialog is open, or the driver has just opened another delivery, which is being read.
-  if (isCovered() || $('v-queue').inert) return
+  // `inert`: the driver has just opened another delivery, which is being read.
+  if (isAway() || $('v-queue').inert) return
   // The driver has to read first what became of another delivery, for instance that it was voided. Opening a delivery removes that message.
   if (!['', unreadWords()].includes($('roundMsg').textContent)) return
   const id = [openBefore, ...waitingIds()].find(one => one && !tried.has(one))
@@ -94,6 +97,10 @@ export function wireUnsaved(): void {
   })
   addEventListener('rn-data-again', () => {
     tried.clear()
+    void openAgain()
+  })
+  document.addEventListener('visibilitychange', () => {
+    putBack()
     void openAgain()
   })
 }
