@@ -2,8 +2,8 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { aDocument, aRow, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { drop, putAway, settles, tablet } from './kit.ts'
-import { gate, losing, refusing, type Call } from './line.ts'
+import { drop, putAway, quiet, settles, tablet } from './kit.ts'
+import { gate, late, losing, refusing, type Call } from './line.ts'
 import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
 const { site, device: aDevice } = frame()
@@ -364,6 +364,40 @@ test('a signature comes back on a weak line, too, and although the call’s slip
   site.line.by()
   await page.locator('#signSave').click()
   await settles(said).toContain('One of the other documents changed under you — open it and sign it there.')
+})
+
+test('a signature that comes back takes no key from somebody who types in the search', async () => {
+  await begin()
+  await open(call.invoice)
+  await openWindow()
+  await draw()
+  /** The iPad drops the page, and its document can't be read. */
+  const dropUnread = async () => {
+    site.line.by(async ({ path }, pass) => (path.includes('rn_paper') ? undefined : pass()))
+    await drop(page)
+    await settles(() => words('#listSub')).toContain('The signature is kept')
+  }
+  const signalIsBack = () => page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
+  await dropUnread()
+  site.line.by()
+  await page.locator('#q').pressSequentially('No')
+  await signalIsBack()
+  await quiet(page)
+  await page.keyboard.type('rth')
+  expect([await value('#q'), await page.locator('#mSign.on').count()]).toEqual(['North', 0])
+
+  // The document is on its way already when the rep begins to type.
+  await dropUnread()
+  const { asked, land } = late(site.line, 'rn_paper')
+  await signalIsBack()
+  await asked
+  await page.locator('#q').pressSequentially('No')
+  land()
+  await settles(() => words('#signMsg')).toBe('The signature is back. It isn’t saved yet.')
+  await page.keyboard.type('rth')
+  expect(
+    await page.locator('#mSign input').evaluateAll(all => all.map(one => (one as HTMLInputElement).value)),
+  ).not.toContain('rth')
 })
 
 test('a signature that is submitted in the background stays nowhere in the tab', async () => {

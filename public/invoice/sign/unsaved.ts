@@ -2,6 +2,7 @@
 // a map, for instance, while the signature waits for the signal.
 import { keepUnsaved, signatureKeptWords } from '../../page/index.ts'
 import { rnParam } from '../../session/index.ts'
+import { $, isCovered } from '../../theme/index.ts'
 import { sayGone } from '../doc/gone.ts'
 import { openDoc, say } from '../doc/open.ts'
 import { page, whenChanged } from '../state.ts'
@@ -30,6 +31,8 @@ export function sayKept(): void {
 export function wireUnsaved(): void {
   whenChanged(['doc'], putBack)
   addEventListener('rn-data-again', () => {
+    // The rep isn't led away from a dialog or the search: the signature then comes back when its document is opened.
+    if (isCovered() || $('q').matches(':focus')) return
     if (page.DOC_UNREAD && !page.SHOWING && unsaved.peek()) void openDoc(documentId()!).then(sayKept)
   })
 }

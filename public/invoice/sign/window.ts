@@ -139,7 +139,8 @@ export async function putSignatureBack(before: UnsavedSignature): Promise<void> 
   SIGNING = { ...signing, payment_ids: new Map(signing.payment_ids), unansweredPos: new Map(signing.unansweredPos) }
   const wasSent = SIGNING.unansweredPos.size > 0
   drawWindow(SIGNING, signer)
-  openModal('mSign', undefined, box.mayLeave)
+  // No box gets the focus: somebody who is just typing in the list's search would go on in the box of a purchase order.
+  openModal('mSign', $('mSign').querySelector<HTMLElement>('.box')!, box.mayLeave)
   enterDocs(docs)
   if (wasSent) lockChosen()
   drawPayment(signing.paper, coveredPapers())
