@@ -323,13 +323,19 @@ test.each([
     'the store has signed its document elsewhere',
     'update rn_invoices set signed_on_paper = true',
     'invoice',
-    'The paper has changed since: have it signed again.',
+    'Not saved The document has another signature by now. Check its purchase order and its payment.',
+  ],
+  [
+    'its document goes to another address',
+    "update rn_invoices set ship_to_city = 'Laramie'",
+    'invoice',
+    'Not signed The paper has changed since: have it signed again.',
   ],
   [
     'its document was deleted',
     'delete from rn_invoices',
     'invoice',
-    'The document was deleted. Nothing of this signature was kept.',
+    'Not signed The document was deleted. Nothing of this signature was kept.',
   ],
 ] as const)('a signature doesn’t come back if %s, which the rep is told once', async (_, change, doc, why) => {
   await begin()
@@ -338,7 +344,7 @@ test.each([
   await draw()
   await sql(`${change} where id = $1`, call[doc].id)
   await drop(page)
-  await settles(() => words('#rnSay')).toBe(`Not signed ${why} OK`)
+  await settles(() => words('#rnSay')).toBe(`${why} OK`)
   expect(await page.locator('#mSign.on').count()).toBe(0)
   await drop(page)
   await page.locator('.view.on').waitFor()

@@ -133,6 +133,8 @@ export async function putSignatureBack(before: UnsavedSignature): Promise<void> 
   const now = page.PAPER!
   // The signature has landed, and only the answer was lost.
   if (now.doc.ink_id === signing.ink_id) return
+  if (isInked(now.doc))
+    return rnSay('Not saved', 'The document has another signature by now. Check its purchase order and its payment.')
   // The mark also changes when a signature is cleared, so one that had landed doesn't come back. Of the call's other documents, those that have changed
   // are left out when the signature is saved.
   if (now.mark !== signing.paper.mark) return rnSay('Not signed', 'The paper has changed since: have it signed again.')
