@@ -123,7 +123,6 @@ describe('a product', () => {
     for (const [typed, kept] of [
       ['2.5', 3],
       ['0.4', null],
-      ['-4', null],
       ['12', 12],
     ]) {
       await page.locator('#d_case_qty').fill(String(typed))
@@ -133,6 +132,9 @@ describe('a product', () => {
         String(kept ?? ''),
       ])
     }
+    await page.locator('#d_case_qty').fill('-4')
+    expect(await save(page)).toBe('Units per case has to be 0 or more.')
+    await page.locator('#d_case_qty').fill('12')
     await site.backend.sql(`update profiles set role = 'sales_manager' where id = $1`, [admin.id])
     await page.locator('#d_description').fill('Grease')
     expect(await save(page)).toBe('Failed: this login may not change this')
