@@ -66,6 +66,16 @@ export const isUnread = (box: HTMLInputElement): boolean => whyUnread(box) !== '
 export const whyUnreadIn = (host: string): string =>
   [...document.querySelectorAll<HTMLInputElement>(`${host} input`)].map(whyUnread).find(Boolean) ?? ''
 
+/** Takes off the message that a box can't be saved as soon as all boxes can. */
+export function wireCorrections(): void {
+  document.addEventListener('input', () => {
+    const outdated = [...document.querySelectorAll('.msg')].filter(({ textContent }) =>
+      /( can’t be read\. Type it again, or empty its box| has to be \S+ or more)\.$/.test(textContent),
+    )
+    if (outdated.length && !whyUnreadIn('')) for (const line of outdated) line.replaceChildren()
+  })
+}
+
 /** Lets Enter in a box press a button. */
 export function enterPresses(box: string, button: string): void {
   $(box).addEventListener('keydown', event => {

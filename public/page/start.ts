@@ -13,7 +13,7 @@ import {
 } from '../session/index.ts'
 import { $, afterPaint, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
-import { boxOf, tell, typedIn, withButtonOff } from './controls.ts'
+import { boxOf, tell, typedIn, wireCorrections, withButtonOff } from './controls.ts'
 import { refocus } from './focus.ts'
 import { isAnyTyped } from './forms.ts'
 import { guardUnsavedWork, hasUnsavedWork } from './leave.ts'
@@ -91,6 +91,7 @@ export function startPage({ name, page, open, isBarred }: PageStart): () => Prom
     })
   $('signout').addEventListener('click', () => void rnSignOut(client))
   wireOwnLogin()
+  wireCorrections()
   titleByView()
   guardUnsavedWork({ isDirty: isAnyTyped })
   reloadWhenOutdated()

@@ -348,7 +348,9 @@ test('what is no number is not taken for a line that nobody counted', async () =
   await row('A').locator('input').pressSequentially('12+3')
   await page.locator('#countPost').click()
   await settles(() => words('#countMsg')).toBe('The quantity of A can’t be read. Type it again, or empty its box.')
+  // The message goes with the mistake.
   await row('A').locator('input').fill('15')
+  await settles(() => words('#countMsg')).toBe('')
   await post()
   await shows('hand')
   expect(await counts()).toEqual(['2 counted, 2 adjusted'])
