@@ -781,7 +781,9 @@ describe('turning in', () => {
     await reads('exp_rings').toBe('177.00')
     await box('exp_rings').fill('88.50+88.50')
     await page.locator('#turnIn').click()
-    await says('saveMsg').toBe('Rings can’t be read. Type it again, or empty its box.')
+    await says('closeMsg').toBe(
+      'Nothing was closed. The sheet can’t be saved: Rings can’t be read. Type it again, or empty its box.',
+    )
     await box('exp_rings').fill('177.00')
     await says('f_expTotal').toBe('$209.00')
     await page.locator('#turnIn').click()
@@ -797,8 +799,7 @@ describe('turning in', () => {
     await box('exp_gas').fill('15')
     site.line.by(refusing('rn_week_checkins', 'POST'))
     await page.locator('#turnIn').click()
-    await says('closeMsg').toBe('Could not save the sheet, so nothing was closed.')
-    expect(await words('#saveMsg')).toBe('out of order')
+    await says('closeMsg').toBe('Nothing was closed. The sheet can’t be saved: out of order')
     site.line.by(refusing('rpc/rn_sheet_turn_in', 'POST'))
     await page.locator('#turnIn').click()
     await says('closeMsg').toBe('out of order')

@@ -82,7 +82,7 @@ interface Seen {
 async function turnIn({ p_total, p_cash }: Seen): Promise<void> {
   const { WEEK: week, PER: shownPeriod } = page
   say('Closing…', 'busy')
-  if (!(await saveSheet())) return say('Could not save the sheet, so nothing was closed.')
+  if (!(await saveSheet())) return say(`Nothing was closed. The sheet can’t be saved: ${$('saveMsg').textContent}`)
   await rnLoadPeriods(client, page.ME?.distributor_id)
   if (RN_SHEETS_ERROR || page.UNREAD.length || !page.SHEET) {
     return say('The sheet is saved, but could not be read again in full, so nothing was closed.')
