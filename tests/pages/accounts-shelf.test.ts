@@ -612,6 +612,17 @@ test('a sum is no figure, on a tablet either: it is named, and the figure on fil
   expect(await stored('par::int')).toEqual([[6]])
 })
 
+test('a long message leaves the Save button where it was pressed', async () => {
+  await aLine('A', { par: 6 })
+  const page = await open(admin)
+  const top = async () => (await page.locator('#cardShelf .saveDetail').boundingBox())!.y
+  await box(page, 'par').fill('12+3')
+  await page.locator('#cardShelf .saveDetail').waitFor()
+  const before = await top()
+  expect(await save(page)).toContain('Stock level of A can’t be read. Type it again, or empty its box.')
+  expect(Math.abs((await top()) - before)).toBeLessThan(10)
+})
+
 test('a box that was emptied shows what applies, and one that only tells a figure takes none', async () => {
   await aLine('D16', { ...drum, markup: 0.5, labor_rate: 90 }, 640)
   const page = await open(admin, { face: 'Pricing', on: tablet })
