@@ -77,7 +77,7 @@ export const distributorAdmin: Guide = {
       page: 'app.html?v=orgsettings',
       tab: 'Home › Settings',
       steps: [
-        html`Under <b>Approvals</b> tick whether a rep’s incentive changes wait for you. Special orders, time off, new accounts and changes of terms always do.`,
+        html`Under <b>Approvals</b> tick whether a rep’s incentive changes wait for you, too.`,
         html`Set <b>How the warehouse works here</b> and <b>How a short van works here</b>: whether a verified load is on the van at once, whether reps pull their own, and how far an invoice may go beyond the van’s count.`,
         html`Choose under <b>Pricing sheets and the OEM case rule</b> when whole cases are suggested and which list prices a machine on loan, and the day on which <b>The week</b> ends. Each has its own <kbd>Save</kbd>.`,
       ],
