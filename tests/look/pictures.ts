@@ -26,12 +26,7 @@ const pictures: Record<string, Picture> = {
   'rep-count': { who: 'joy', address: 'visit.html', presses: ['#openList [data-open]'] },
   'rep-summary': { who: 'joy', address: 'visit.html', presses: ['#openList [data-open]', '#toSummary'] },
   'rep-paper': { who: 'joy', address: 'invoice.html', presses: ['#listRows .doc:has-text("signed") a'] },
-  'rep-account': {
-    who: 'joy',
-    address: 'accounts.html',
-    presses: ['#accountList tbody a', '#cardShelf h2'],
-    from: '#shelfList tbody',
-  },
+  'rep-account': { who: 'joy', address: 'accounts.html', presses: ['#accountList tbody a', '#cardShelf h2'] },
   'rep-checkin': { who: 'joy', address: 'checkin.html' },
   'rep-dashboard': { who: 'joy', address: 'dashboard.html', from: '#period' },
   'wh-queue': { who: 'gil', address: 'warehouse.html' },
