@@ -357,7 +357,7 @@ const forms: Record<string, Form> = {
     box: '#handRows [data-part=A] [data-level]',
     typed: '70',
     theirs: '77',
-    said: '#handSub .said',
+    said: '#levelMsg',
     stands: 'select par::float from rn_van_par',
   },
   'a price list that a territory carries': {

@@ -365,7 +365,7 @@ test('a stock level that was on its way while the list was drawn anew stands in 
   await level.fill('12')
   await page.locator('#handQ').fill('a')
   writes.open()
-  await settles(() => words('#handSub')).toContain('Stock level for A is 12.')
+  await settles(() => words('#levelMsg')).toContain('Stock level for A is 12.')
   await settles(() => level.inputValue()).toBe('12')
 })
 
@@ -381,7 +381,7 @@ test('a stock level stands, though a reading from before it was saved arrives la
   await level.fill('12')
   await level.press('Tab')
   await page.locator('#handQ').click()
-  await settles(() => words('#handSub')).toContain('Stock level for A is 12.')
+  await settles(() => words('#levelMsg')).toContain('Stock level for A is 12.')
   older.land()
   await settles(() => words('#handSub')).toMatch(/^What the ledger says/)
   expect(await level.inputValue()).toBe('12')
@@ -423,7 +423,7 @@ test('what arrives while a stock level is typed shows once the boxes are left, a
   await settles(onBoard).toEqual(['3', '4'])
   expect([await level('A').inputValue(), await level('D').inputValue()]).toEqual(['12', '7'])
   held.open()
-  await settles(() => words('#handSub')).toMatch(/Stock level for B is 6\.$/)
+  await settles(() => words('#levelMsg')).toMatch(/Stock level for B is 6\.$/)
 })
 
 const stockLevel = (part: string) => page.locator(`#handRows [data-part=${part}] [data-level]`)
@@ -448,13 +448,17 @@ async function openWithoutLevels(device = {}): Promise<void> {
 }
 const readAgain = () => page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
 
-test('on a tablet, too, a sum that is typed as a stock level leaves the one on file', async () => {
+test('on a tablet, too, a sum that is typed as a stock level leaves the one on file, and that is said in sight of its box', async () => {
   await openWithoutLevels(tablet)
   await stockLevel('A').fill('')
   await stockLevel('A').pressSequentially('1+2')
   await stockLevel('A').press('Enter')
-  await settles(() => words('#handSub')).toContain('A stock level is a number, 0 or more.')
+  await settles(() => words('#levelMsg')).toContain('A stock level is a number, 0 or more.')
   expect(await levelsOnFile()).toEqual(['A 5', 'B 2'])
+  // Also where the list is longer than the screen
+  await page.locator(':focus').blur()
+  await page.setViewportSize({ width: 820, height: 260 })
+  await settles(() => page.locator('#levelMsg').evaluate(line => line.getBoundingClientRect().bottom)).toBeLessThan(260)
 })
 
 test.each([
@@ -493,13 +497,13 @@ test.each([
   else site.line.by(refusing('rn_van_par', 'POST', 400))
   await stockLevel('A').pressSequentially(typed)
   await stockLevel('A').press('Enter')
-  await settles(() => words('#handSub')).toContain(says)
+  await settles(() => words('#levelMsg')).toContain(says)
   await readAgain()
   await quiet(page)
   await page.locator('#handTitle').click()
   await quiet(page)
   await settles(() => stockLevel('B').inputValue()).toBe('2')
-  expect([await words('#handSub'), await levelsOnFile()]).toEqual([expect.stringContaining(says), onFile])
+  expect([await words('#levelMsg'), await levelsOnFile()]).toEqual([expect.stringContaining(says), onFile])
 })
 
 test('a stock level whose save got no answer is not said to have failed, and the next reading shows it', async () => {
@@ -514,12 +518,12 @@ test('a stock level whose save got no answer is not said to have failed, and the
   })
   await stockLevel('A').press('Enter')
   const says = 'No answer, so it may or may not have been done.'
-  await settles(() => words('#handSub')).toContain(says)
+  await settles(() => words('#levelMsg')).toContain(says)
   await page.locator('#handTitle').click()
   await settles(() => stockLevel('B').inputValue()).toBe('2')
-  expect(await words('#handSub')).toContain(says)
+  expect(await words('#levelMsg')).toContain(says)
   site.line.by()
-  await settles(() => words('#handSub')).not.toContain(says)
+  await settles(() => words('#levelMsg')).not.toContain(says)
   expect([await stockLevel('A').inputValue(), await levelsOnFile()]).toEqual(['12', ['A 12', 'B 2']])
 })
 
@@ -534,7 +538,7 @@ test('stock levels typed without signal are named, with their figures, until the
   ] as const) {
     await stockLevel(part).fill(typed)
     await stockLevel(part).press('Enter')
-    await settles(() => words('#handSub')).toContain('No answer, so it may or may not have been done.')
+    await settles(() => words('#levelMsg')).toContain('No answer, so it may or may not have been done.')
   }
   await page.locator('#handTitle').click()
   await site.line.mend()
@@ -544,7 +548,7 @@ test('stock levels typed without signal are named, with their figures, until the
 
   await stockLevel('A').fill('13')
   await stockLevel('A').press('Enter')
-  await settles(() => words('#handSub')).toContain('Stock level for A is 13.')
+  await settles(() => words('#levelMsg')).toContain('Stock level for A is 13.')
   await page.locator('#handQ').fill('b')
   await readAgain()
   await quiet(page)
@@ -573,7 +577,7 @@ test.each([
     await level.fill(typed)
     await level.press('Tab')
   }
-  await settles(() => words('#handSub')).toMatch(last ? /level for A is 15/ : /No stock level on A/)
+  await settles(() => words('#levelMsg')).toMatch(last ? /level for A is 15/ : /No stock level on A/)
   await settles(async () =>
     (await site.backend.sql('select par from rn_van_par where location_id = $1', [van.id])).map(({ par }) => par),
   ).toEqual(stored)

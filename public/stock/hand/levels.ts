@@ -2,7 +2,7 @@
 import { NO_ANSWER, saveRows, sayValueNow, tellsOutcome, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
 import { client, isUnread, refusal, tell, wireGridKeys, withButtonOff } from '../../page/index.ts'
 import { numberIn } from '../../session/index.ts'
-import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
+import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
 import { page, whenChanged } from '../state.ts'
@@ -11,11 +11,7 @@ import { outdateHand, readHand, readHandLater } from './read.ts'
 
 const UNREAD_WORDS = 'Could not read the stock'
 
-/** Shows a message after the line that explains the list. */
-function say(words: string, isGood: boolean): void {
-  $('handSub').querySelector('.said')?.remove()
-  $('handSub').append(' ', element(html`<span class="said msg${isGood && ' ok'}">${words}</span>`))
-}
+const say = (words: string, isGood: boolean): void => tell('levelMsg', words, isGood ? 'ok' : 'bad')
 
 /** Shows a part's stock level in its box. The list may have been redrawn with the old one while the new one was being saved. */
 function showLevel(typed: HTMLInputElement, part: string): void {
@@ -56,8 +52,8 @@ function sayUnsaved(): void {
 
 /** Runs when the stock levels have been read: finds out which of those without an answer are not on file. */
 function lookForUnanswered(): void {
-  const said = $('handSub').querySelector('.said')
-  if (said?.textContent === NO_ANSWER || said?.textContent.startsWith(UNREAD_WORDS)) said.remove()
+  const said = $('levelMsg').textContent
+  if (said === NO_ANSWER || said.startsWith(UNREAD_WORDS)) tell('levelMsg', '')
   for (const [key, level] of unanswered) unsaved.set(key, level)
   unanswered.clear()
   for (const [key, { par }] of unsaved) if (tidy(page.PAR.get(key)?.par) === tidy(par)) unsaved.delete(key)

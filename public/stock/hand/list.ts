@@ -94,11 +94,7 @@ const isTyping = () => !!document.activeElement?.matches('#handRows input')
  */
 export const catchUp = (): void =>
   afterPress($('handRows'), () => {
-    if (!isBehind || isTyping()) return
-    // What was said about the last stock level stays. The stock may be read again right after a save, before anybody has read it.
-    const message = $('handSub').querySelector('.said')
-    renderHand()
-    if (message) $('handSub').append(' ', message)
+    if (isBehind && !isTyping()) renderHand()
   })
 
 export function wireHand(): void {
