@@ -69,8 +69,8 @@ export const whyUnreadIn = (host: string): string =>
 /** Takes off the message that a box can't be saved as soon as all boxes can. */
 export function wireCorrections(): void {
   document.addEventListener('input', () => {
-    const outdated = [...document.querySelectorAll('.msg')].filter(({ textContent }) =>
-      /( can’t be read\. Type it again, or empty its box| has to be \S+ or more)\.$/.test(textContent),
+    const outdated = [...document.querySelectorAll('.msg')].filter(
+      ({ textContent }) => textContent.endsWith(unreadWords('')) || / has to be \S+ or more\.$/.test(textContent),
     )
     if (outdated.length && !whyUnreadIn('')) for (const line of outdated) line.replaceChildren()
   })
