@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame, type Device, words as wordsOn } from './frame.ts'
-import { phone, settles, tablet } from './kit.ts'
+import { phone, settles, stopTime, tablet } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
 import { aRoute } from './route.ts'
 
@@ -375,6 +375,32 @@ describe('what is no number', () => {
     expect(await typed(['002310', 'order'])).toEqual(['4'])
     await box('109', 'count').fill('2')
     await saying(/^Saved/)
+  })
+
+  test('stops a summary that was asked for before, and a save that comes before the whole sheet is drawn', async () => {
+    await site.backend.sql(
+      `insert into rn_account_products (distributor_id, account_id, part_no, par, sort)
+       select $1, $2, 'L' || n, 1, 20 + n from generate_series(1, 10) n`,
+      [territory.distributor_id, store.id],
+    )
+    await site.backend.sql(`update rn_account_products set sort = 99 where account_id = $1 and part_no = '002310'`, [
+      store.id,
+    ])
+    await begun()
+    const reads = gate()
+    site.line.by(async ({ method }, pass) => {
+      if (method === 'GET') await reads.opened
+      return pass()
+    })
+    await page.locator('#toSummary').click()
+    await box('002310', 'count').fill('12+3')
+    reads.open()
+    await settles(() => words('#sheetMsg')).toMatch(/^Count of 002310 can’t be read/)
+    await stopTime(page, Date.parse('2026-10-13T17:00Z'))
+    await loadAgain()
+    expect(await box('002310', 'count').count()).toBe(0)
+    await saying(/^Count of 002310 can’t be read/)
+    expect(await saved()).toEqual([{ part_no: '002310', par: 6, counted: 2, ordered: 4 }])
   })
 })
 

@@ -63,6 +63,9 @@ async function open(): Promise<void> {
   await Promise.all([loadPaper(), loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
   await untilTypingStops(askedAt)
   if (!isWanted()) return
+  // The rep may have typed on the sheet while all this was read. What is no number there can't be corrected on the summary.
+  const refused = !wasShowing && notNumbers()
+  if (refused) return tell('sheetMsg', refused)
   // If the rep has typed on the summary while all this was read, the summary isn't drawn again.
   if (wasShowing && isTyped()) return
   if (!sortOrder()) {
