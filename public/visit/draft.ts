@@ -22,6 +22,7 @@ import { boxTexts } from './call/boxes.ts'
 import { buildJob, labelOf } from './call/job.ts'
 import { keyOf } from './catalogue.ts'
 import { linesOfJob, offShelfLine } from './lines.ts'
+import { hasNotNumbers } from './not-numbers.ts'
 import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 
@@ -36,7 +37,7 @@ export type Draft = VisitJob & {
   /** Orders that the page had filled in for arrived special orders (`arrivedFill`), by the line's id. */
   filled?: Record<string, number>
   /** What was typed in the boxes of a line and is no number, by the line's part number. Drafts of 1.3.4 and older have none. */
-  notNumbers?: Record<string, Line['notNumbers']>
+  notNumbers?: Record<string, Pick<Line, 'notNumbers' | 'edited'>>
 }
 
 /** What the rep has typed at a store and never saved. A device keeps one such draft for each store. */
@@ -106,9 +107,6 @@ function deleteIfSame(account: string, at: string | undefined): void {
   if (DRAFT_OWN?.at === at) DRAFT_OWN = null
 }
 
-/** Whether a box of the line holds something that is no number. */
-const hasNotNumbers = ({ notNumbers }: Line) => Object.keys(notNumbers).length > 0
-
 /**
  * The line as a draft keeps it. Figures whose boxes hold no number are those on file, and so is an order that follows the count: a page of 1.3.4 doesn't
  * know `notNumbers`, and would save blanks.
@@ -147,7 +145,9 @@ function writeDraft(): void {
   const filled = Object.fromEntries(
     lines.flatMap(({ id, arrivedFill }) => (id && arrivedFill ? [[id, arrivedFill]] : [])),
   )
-  const notNumbers = Object.fromEntries(lines.filter(hasNotNumbers).map(line => [line.part_no, line.notNumbers]))
+  const notNumbers = Object.fromEntries(
+    lines.filter(hasNotNumbers).map(({ part_no, notNumbers, edited }) => [part_no, { notNumbers, edited }]),
+  )
   const draft: Draft = { ...job, waited: true, label: labelOf(account, job), by: page.ME?.name, filled, notNumbers }
   const text = JSON.stringify(draft)
   DRAFT_OWN = { at: momentOf(draft), sheet, text }
@@ -270,18 +270,18 @@ const figureIn: Record<string, keyof Figures> = { par: 'par_at_visit', count: 'c
  */
 function putNotNumbersBack(lines: Line[], draft: Draft, { updated_at }: Visit, rows: KnownCall['rows']): void {
   const isOlder = Date.parse(momentOf(draft)) < Date.parse(updated_at ?? '')
-  for (const [part_no, texts] of Object.entries(draft.notNumbers ?? {})) {
+  for (const [part_no, { notNumbers, edited }] of Object.entries(draft.notNumbers ?? {})) {
     const [was, now] = [draft.known?.rows, rows].map(all => all?.find(row => row.part_no === part_no))
     const isReplaced = (figure: keyof Figures) =>
       isOlder && possibleValues(was?.[figure]).every(one => (one ?? null) !== (now?.[figure] ?? null))
-    const left = Object.entries(texts).filter(([box]) => !isReplaced(figureIn[box]!))
+    const left = Object.entries(notNumbers).filter(([box]) => !isReplaced(figureIn[box]!))
     if (!left.length) continue
     let line = lines.find(one => one.part_no === part_no) ?? lines.find(one => keyOf(one.part_no) === keyOf(part_no))
     if (!line) {
       const { id = null, description = null } = rnCanonRow(part_no) ?? {}
       lines.push((line = offShelfLine(part_no, id, description, lines.length)))
     }
-    line.notNumbers = Object.fromEntries(left)
+    assign(line, { notNumbers: Object.fromEntries(left), edited: edited || isReplaced('ordered') })
   }
 }
 

@@ -2,6 +2,7 @@
 import { callLine, figuresOf, type CallLine, type VisitJob } from '../data/index.ts'
 import { assign, withAnd } from '../theme/index.ts'
 import { caseOf, isOem, keyOf } from './catalogue.ts'
+import { hasNotNumbers } from './not-numbers.ts'
 import { isThrowCall, page, type Line, type ShelfRow } from './state.ts'
 import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Demand } from './suggest.ts'
 
@@ -141,9 +142,14 @@ export function oemNote(line: Line): string {
   return demand && !oemCases(need!, size!, demand, oemBands()) ? oemWords(size!, demand) : ''
 }
 
-/** Marks saved orders that differ from the suggestion: the rep has decided on them, so they don't follow the count. */
+/**
+ * Marks saved orders that differ from the suggestion: the rep has decided on them, so they don't follow the count. While a box of the line holds no
+ * number, there is no suggestion to compare with. The draft has kept the mark then, unless the page has only just filled in the order.
+ */
 export function markDecided(lines: Line[]): void {
-  for (const line of lines) line.edited ||= line.ordered !== null && line.ordered !== suggestedOrder(line)
+  for (const line of lines)
+    if (line.arrivedFill || !hasNotNumbers(line))
+      line.edited ||= line.ordered !== null && line.ordered !== suggestedOrder(line)
 }
 
 /** Says why returned goods can't go on a credit memo. Null when they can. */

@@ -20,6 +20,9 @@ export const notNumbers = (): string =>
     ),
   )[0] ?? ''
 
+/** Whether a box of the line holds something that is no number. */
+export const hasNotNumbers = (line: Line): boolean => Object.keys(line.notNumbers).length > 0
+
 /** Notes on a line what is typed in one of its boxes, if that is no number. */
 export function noteTyped(line: Line, box: HTMLInputElement): void {
   const what = box.dataset.box as Box

@@ -337,14 +337,14 @@ describe('what is no number', () => {
     await settles(() => here.evaluate(id => localStorage.getItem(`rn.draft.${id}`), store.id)).toMatch(/1\+1/)
     await count({ now: '2026-10-13T10:04' })
     await box('002310', 'count').fill('5')
+    await box('109', 'order').fill('2')
     await saying(/^Saved/)
     page = here
     await loadAgain()
-    expect([await mine.inputValue(), ...(await typed(['002310', 'order'], ['109', 'count']))]).toEqual([
-      '5',
-      '1',
-      '1+1',
-    ])
+    expect([
+      await mine.inputValue(),
+      ...(await typed(['002310', 'order'], ['109', 'count'], ['109', 'order'])),
+    ]).toEqual(['5', '1', '1+1', '2'])
   })
 
   test('comes back from the summary, and on a part that a colleague has taken off meanwhile', async () => {
@@ -375,6 +375,18 @@ describe('what is no number', () => {
     expect(await typed(['002310', 'order'])).toEqual(['4'])
     await box('109', 'count').fill('2')
     await saying(/^Saved/)
+  })
+
+  test.each([
+    ['an order that was typed beside it stays', ['count', '12+3'], ['order', '4'], '4', ['count', '3'], '4'],
+    ['an order that follows the count goes on doing so', ['count', '3'], ['par', '1o'], '', ['par', '10'], '7'],
+  ] as const)('%s', async (_, first, second, back, right, order) => {
+    await begun()
+    for (const [what, text] of [first, second]) await box('002310', what).fill(text)
+    await loadAgain()
+    expect(await typed(['002310', 'order'])).toEqual([back])
+    await box('002310', right[0]).fill(right[1])
+    expect(await typed(['002310', 'order'])).toEqual([order])
   })
 
   test('stops a summary that was asked for before, and a save that comes before the whole sheet is drawn', async () => {

@@ -507,6 +507,18 @@ test.each([
   expect(await order.inputValue()).toBe(left)
 })
 
+test('what arrives while a count can’t be read is on the order when the page was loaded again', async () => {
+  await site.backend.sql('delete from rn_visits where account_id = $1', [store.id])
+  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
+  const order = page.getByLabel('Order of A')
+  await page.getByLabel('Count of A').fill('12+3')
+  expect(await order.inputValue()).toBe('')
+  await ordinaryArrives()
+  await page.reload()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/never saved/)
+  expect(await order.inputValue()).toBe('5')
+})
+
 test('what is turned down elsewhere goes from a summary that is saved', async () => {
   const { backend } = site
   const [special] = await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1 returning id', [
