@@ -23,6 +23,7 @@ import { buildJob, labelOf } from './call/job.ts'
 import { keyOf } from './catalogue.ts'
 import { linesOfJob, offShelfLine } from './lines.ts'
 import { hasNotNumbers } from './not-numbers.ts'
+import { lockedFor } from './paper/status.ts'
 import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 
@@ -274,7 +275,11 @@ function putNotNumbersBack(lines: Line[], draft: Draft, { updated_at }: Visit, r
     const [was, now] = [draft.known?.rows, rows].map(all => all?.find(row => row.part_no === part_no))
     const isReplaced = (figure: keyof Figures) =>
       isOlder && possibleValues(was?.[figure]).every(one => (one ?? null) !== (now?.[figure] ?? null))
-    const left = Object.entries(notNumbers).filter(([box]) => !isReplaced(figureIn[box]!))
+    // An order that can't be changed any more stays as it is on file, because nobody could correct its box.
+    const isFixed = lockedFor({ part_no, ordered: (now?.ordered ?? null) as number | null })
+    const left = Object.entries(notNumbers).filter(
+      ([box]) => !isReplaced(figureIn[box]!) && !(isFixed && box === 'order'),
+    )
     if (!left.length) continue
     let line = lines.find(one => one.part_no === part_no) ?? lines.find(one => keyOf(one.part_no) === keyOf(part_no))
     if (!line) {

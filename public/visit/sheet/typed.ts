@@ -29,15 +29,9 @@ function followCount(line: Line): void {
   if (!line.edited && !submittedFor(line)) line.ordered = suggestedOrder(line)
 }
 
-/**
- * Takes the boxes of a restored sheet that hold no number for blank, as when that was typed. An order that can't be changed any more stays as it is on
- * file, because nobody could correct its box.
- */
+/** Takes the boxes of a restored sheet that hold no number for blank, as when that was typed. */
 export function typeNotNumbers(): void {
-  for (const line of page.LINES) {
-    if (lockedFor(line)) delete line.notNumbers.order
-    for (const box of Object.keys(line.notNumbers)) onTyped[box]!(line, '')
-  }
+  for (const line of page.LINES) for (const box of Object.keys(line.notNumbers)) onTyped[box]!(line, '')
 }
 
 /** Marks a part to come off the shelf with the next save, or to stay after all. A part that was added on this call goes at once. */
