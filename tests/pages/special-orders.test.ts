@@ -474,6 +474,10 @@ test.each(['here', 'elsewhere'])(
     const order = page.locator('#sheetRows [aria-label="Order of A"]')
     await settles(() => order.inputValue()).toBe('5')
     if (where === 'here') {
+      await order.fill('2+3')
+      await page.getByRole('button', { name: 'Turn down…' }).click()
+      await settles(() => words(page, '#sheetMsg')).toMatch(/^Order of A can’t be read/)
+      await order.fill('5')
       await page.getByRole('button', { name: 'Turn down…' }).click()
       await settles(() => words(page, '#sheetMsg')).toMatch(/A is off this invoice/)
     } else {

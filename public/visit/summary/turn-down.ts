@@ -34,9 +34,9 @@ let lastMessage = ''
 async function turnDownLine(line: Line): Promise<void> {
   const [arrival, account] = [arrivedFor(line) ?? awayFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return
-  // After a turn-down, the summary lists only what is ordered, and would lose an order that is no number.
-  const refused = isShowing('sum') && notNumbers()
-  if (refused) return tell('sumMsg', refused)
+  // Nobody knows what is left of an order that is no number.
+  const refused = notNumbers()
+  if (refused) return tell(isShowing('sum') ? 'sumMsg' : 'sheetMsg', refused)
   const turndown = await turnDown(
     {
       ids: arrival.all.map(({ id }) => id),
