@@ -725,11 +725,11 @@ test('what can’t be served is refused with a sentence, and nothing changes', a
 })
 
 test('nothing of a refused request stays behind', async () => {
-  for (let limit = 1; limit <= 20; limit++) {
+  // No other request has such a limit. Those that were answered do stay, each on its connection.
+  for (let limit = 901; limit <= 920; limit++) {
     const { status } = await ann.client.from('crates').select('id').eq('id', 'nobody').limit(limit)
     expect(status).toBe(400)
   }
-  const left = await backend.sql(`select name from pg_prepared_statements where statement like '%crates%limit%'
-    and statement ~ 'limit ([1-9]|1[0-9]|20) offset'`)
+  const left = await backend.sql(`select name from pg_prepared_statements where statement ~ 'limit 9\\d\\d offset'`)
   expect(left).toEqual([])
 })
