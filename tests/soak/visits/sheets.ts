@@ -163,7 +163,12 @@ async function findSaved(play: Play, sight: Sight, texts: [string, string][]): P
     const [place] = all.get(text) ?? []
     // What shows and stands nowhere has come from a draft, and the next save takes it along. Without signal it may also have come from an old copy,
     // and a stock level from the list.
-    const isBack = isRestored && !isPar(box) && !sight.state.includes('No signal')
+    // A save that was cut off may have landed since the page was read, and replaced what shows with something that was typed later.
+    const later = [...entries].slice([...entries.keys()].indexOf(text) + 1)
+    const isReplaced = later.some(
+      ([one, { store }]) => store === entry.store && all.get(one)?.some(at => at.box === box),
+    )
+    const isBack = isRestored && !isPar(box) && !isReplaced && !sight.state.includes('No signal')
     if (!place && isBack && entry.fate === 'either') settle(play, text, 'typed', 'offered back')
     if (!place || entry.fate !== 'typed') continue
     settle(play, text, 'saved', 'found saved')
