@@ -17,7 +17,10 @@ const plain = (text: string | null | undefined) =>
  */
 export function contains(text: string | null | undefined, typed: string): boolean {
   const [where, sought] = [plain(text), plain(typed)]
+  if (where.includes(sought)) return true
+  const [letters, all] = [sought, where].map(one => one.replace(/[^\p{L}\p{N}]/gu, '')) as [string, string]
+  // Lists ask this for thousands of names at each key, so the words are only looked at where a match is possible.
+  if (!all.includes(letters)) return false
   const words = where.split(/[^\p{L}\p{N}]+/u)
-  const letters = sought.replace(/[^\p{L}\p{N}]/gu, '')
-  return where.includes(sought) || words.some((_, start) => words.slice(start).join('').startsWith(letters))
+  return words.some((_, start) => words.slice(start).join('').startsWith(letters))
 }
