@@ -106,7 +106,9 @@ test('a grid is built once, and typed into by keys', async () => {
   expect(await keys('Tab', 'Enter')).toEqual([2, 2])
   // A run of Tabs that goes past the end of its row begins anew in the next row, and Enter goes on below its first box there.
   expect(await keys('ArrowUp', 'ArrowUp', 'ArrowRight', 'Tab', 'Tab', 'Tab', 'Enter')).toEqual([2, 0])
-  expect(await keys('Shift+Enter', 'Shift+Enter')).toEqual([0, 0])
+  // Tab leads from the end of a row to the next person, and Shift+Tab back: a number typed on a button between them would be lost.
+  expect(await keys('Shift+Tab')).toEqual([1, 4])
+  expect(await keys('Tab', 'Shift+Enter', 'Shift+Enter')).toEqual([0, 0])
   // A box that has the tablet's own keypad takes the same keys.
   await boxes.first().evaluate(box => (box.dataset.rnKeypad = ''))
   expect(await keys('ArrowUp', 'Shift+Enter')).toEqual([0, 0])
