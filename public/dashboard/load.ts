@@ -6,6 +6,7 @@ import {
   periodOf,
   readPayoutLines,
   RN_SHEETS_ERROR,
+  rnCheckinWeek,
   rnLoadPeriods,
   rnPayWeek,
   totOf,
@@ -83,8 +84,8 @@ async function readPeriod(): Promise<Found> {
   const readingSheets = readSheets(client, ME!.distributor_id!)
   await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
-  /** The check-in period that the present week lies in; null on the page of all territories. */
-  const per = TERR && periodOf(week, TERR.id)
+  /** The check-in period, the same that the Check-in page opens on; null on the page of all territories. */
+  const per = TERR && periodOf(rnCheckinWeek(), TERR.id)
   /** The weeks to read: those that are chosen and, for a single territory, the present one. */
   const weeks = TERR ? uniqueWeeks([...WEEKS, week]) : weeksOrThis(WEEKS)
   /**

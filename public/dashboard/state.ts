@@ -62,18 +62,18 @@ export type Sheet = Pick<Row<'rn_week_checkins'>, 'territory_id' | 'week_ending'
 /** What the page may have failed to read, in the words of its messages. */
 export type Unread = 'the documents and calls' | 'the check-in sheets'
 
-/** A territory's present week, and the check-in period that this week lies in. */
+/** A territory's present week, and the check-in period that the Check-in page opens on. */
 export interface RepWeek {
   /** The last day of the present week. */
   week: string
-  /** The check-in period that the present week lies in. */
+  /** The check-in period. On the third day after a week's end, that is still the last one, while payouts are in the new week already. */
   per: CheckinPeriod
   /** What was sold in the check-in period, by its sheet. */
   sheet: SheetSales
   /** What was billed for incentives in the week, and its payouts. */
   collected: number
   spiff: Payout[]
-  /** Why some figures of the present week or its check-in period could not be read; null if all were. */
+  /** Why some figures of the present week or the check-in period could not be read; null if all were. */
   err: string | null
 }
 
@@ -98,7 +98,7 @@ export const page = {
   SHEETS: [] as Sheet[],
   /** What could not be read at all: its figures are unknown, not 0. */
   UNREAD: [] as Unread[],
-  /** The present week and its check-in period, which are only read for a single territory. */
+  /** The present week and the check-in period, which are only read for a single territory. */
   REP: null as RepWeek | null,
   /** What each slip for the manufacturers' parts is worth: priced once while the page is open. */
   OEMV: new Map<string, SlipValue>(),

@@ -139,6 +139,10 @@ test('a territory’s week is what was entered for its payout and its check-in',
   await page.reload()
   await settles(() => words(page, '#checkin h2')).toBe('Check-in — period 09/12/2026 – 09/18/2026')
   await tile(page, 'Regular sales', '#checkin').toBe('$45 V&O net $45')
+  // On Monday, Check-in still opens on that sheet, while payouts are entered for the new week.
+  const monday = await visit('', { now: '2026-09-21T09:00' })
+  await settles(() => words(monday, '#payouts h2')).toBe('Incentives — week ending 09/25/2026')
+  expect(await words(monday, '#checkin h2')).toBe('Check-in — period 09/12/2026 – 09/18/2026')
 
   site.line.by(refusing('rn_spiff_lines'))
   await page.locator('#span').selectOption('26')

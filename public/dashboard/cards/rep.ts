@@ -1,4 +1,4 @@
-// Two cards that only a single territory has: the payouts that were entered for the present week, and the check-in period that this week lies in.
+// Two cards that only a single territory has: the payouts that were entered for the present week, and the period that the Check-in page opens on.
 import { rnPot, rnToday, totOf, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { muted, number, statsHtml, usd, warning } from '../figures.ts'
@@ -133,7 +133,7 @@ function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }:
   </section>`
 }
 
-/** The cards for the present week's payouts and for its check-in period, or why their figures could not be read. */
+/** The cards for the present week's payouts and for the check-in period, or why their figures could not be read. */
 function repCards(rep: RepWeek): Markup {
   if (rep.err !== null)
     return html`<section class="card"><p class="msg">Could not read this week: ${rep.err}</p></section>`
