@@ -8,7 +8,7 @@ import {
   settleTerritory,
   yourLogin,
 } from '../page/index.ts'
-import { rnParam, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
+import { rnParam, rnTakeArrivalMessage, takeLinkedWeek, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
 import { askVisits } from './history/card.ts'
 import { askDetails, loadList, readDistributorRules, readList } from './load.ts'
@@ -38,6 +38,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.TERR = await settleTerritory(me, id, pickTerritory, territoriesRead)
   if (!page.TERR) return
   if (isBarred && page.TERR.id === wanted) return sayNotYours(page.TERR.name, 'its accounts are kept', 'accounts.html')
+  page.WANT_WEEK = takeLinkedWeek()
   await loadList()
   // Somebody may have gone back to the list meanwhile, so this goes by the present address.
   const account = rnParam('a')

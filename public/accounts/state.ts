@@ -119,6 +119,8 @@ export const page = {
   DETAIL_READY: Promise.resolve() as Promise<unknown>,
   /** The id of the account that the address named when the page was opened. */
   WANT_A: rnParam('a'),
+  /** The week in which a link opens that account's Incentives card; null if it names none, and once the card has taken it. */
+  WANT_WEEK: null as string | null,
 }
 
 /**

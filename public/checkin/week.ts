@@ -1,7 +1,7 @@
 // The week ending that the page shows: typed, or reached by the arrows. These lead to the nearest week that any territory has turned in or, if there
 // is none, one week further.
 import { tell, weekBox } from '../page/index.ts'
-import { rnCheckinWeek, rnPeriodStep } from '../session/index.ts'
+import { rnCheckinWeek, rnPeriodStep, takeLinkedWeek } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { unsavedWeek } from './cover/unsaved.ts'
 import { load } from './load.ts'
@@ -22,5 +22,5 @@ export function wireWeek(): void {
   })
 }
 
-/** Shows the week that the page opens with: the one in which something is typed and not saved, or else the current one. */
-export const showFirstWeek = (): Promise<void> => showWeek(unsavedWeek() ?? rnCheckinWeek())
+/** Shows the week that the page opens with: the one in which something is typed and not saved, or else that of the link, or else the current one. */
+export const showFirstWeek = (): Promise<void> => showWeek(unsavedWeek() ?? takeLinkedWeek() ?? rnCheckinWeek())

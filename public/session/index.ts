@@ -9,6 +9,7 @@ export {
   rnReturnUrl,
   rnTakeArrivalMessage,
   rnViewUrl,
+  takeLinkedWeek,
 } from './nav/address.ts'
 export {
   RN_CANON,

@@ -1,6 +1,6 @@
 // The date box for the week whose payouts show.
 import { weekBox } from '../page/index.ts'
-import { rnAddDays, rnPayWeek } from '../session/index.ts'
+import { rnAddDays, rnPayWeek, rnToday, takeLinkedWeek } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { load } from './load.ts'
 import { page } from './state.ts'
@@ -8,12 +8,24 @@ import { page } from './state.ts'
 /** Puts a week into the date box, and reads its payouts. */
 let showWeek: (week: string) => Promise<void>
 
+/** Reads a week. The browser's history keeps which one, because Back may load the page anew while somebody corrects one store after the other. */
+function loadAndNote(week: string): Promise<void> {
+  history.replaceState({ ...(history.state as object | null), week, day: rnToday() }, '')
+  return load(week)
+}
+
+/** The week that this page showed before a Back or a reload; undefined if that was on another day. */
+function weekLeft(): string | undefined {
+  const { week, day } = (history.state ?? {}) as { week?: string; day?: string }
+  return day === rnToday() ? week : undefined
+}
+
 export function wireWeek(): void {
-  showWeek = weekBox($('weekBar'), $('sub'), { load, step: (week, by) => rnAddDays(week, 7 * by) })
+  showWeek = weekBox($('weekBar'), $('sub'), { load: loadAndNote, step: (week, by) => rnAddDays(week, 7 * by) })
   // The week is read again when the person comes back to this tab: payouts may have been corrected in another one, and what is copied here gets paid.
   document.addEventListener('visibilitychange', () => {
     if (!document.hidden && page.WEEK && $('payouts').ariaBusy !== 'true') void load(page.WEEK)
   })
 }
 
-export const showFirstWeek = (): Promise<void> => showWeek(rnPayWeek())
+export const showFirstWeek = (): Promise<void> => showWeek(takeLinkedWeek() ?? weekLeft() ?? rnPayWeek())

@@ -236,6 +236,14 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
   // A week later, nobody is in the middle of those counts any more.
   await wakesAt('2026-10-21T07:00-06:00')
   await settles(week).toBe('2026-10-23')
+  // Whoever comes from the payouts of another week corrects that one, also if the browser loads the page again meanwhile.
+  await page.goto(`accounts.html?a=${store.id}&week=2026-10-09`)
+  await settles(week).toBe('2026-10-09')
+  expect(await still()).toBe('')
+  await wakesAt('2026-10-22T07:00-06:00')
+  await settles(still).toMatch(/^This is still the week ending 10\/9\/2026/)
+  await wakesAt('2026-10-28T07:00-06:00')
+  await settles(week).toBe('2026-10-30')
 })
 
 test('without signal the card says that it could not be read', async () => {
@@ -681,6 +689,14 @@ test('unsaved counts of a past week say which week they opened, also once they a
   await page.getByRole('button', { name: 'Throw them away' }).click()
   await press(page, 'rnConfYes')
   await settles(notes).toBe(still)
+  const linked = await openPage(`accounts.html?a=${store.id}&week=2026-10-02`, {
+    who: rep,
+    now,
+    stored: { [`rn.spiffDraft.${store.id}`]: draft },
+  })
+  await settles(() => linked.locator('#spiffWeekNote').textContent()).toMatch(
+    /^This is still the week ending 10\/9\/2026, where you were counting\. You came from the week ending 10\/2\/2026\./,
+  )
   // Nobody has to be told of a week that they have chosen.
   for (const week of ['2026-10-16', '2026-10-09']) {
     const read = page.waitForResponse(answer => answer.url().includes(`p_week=${week}`))

@@ -595,7 +595,7 @@ test('the accounts lead to where more is entered, and the rings claim is one she
     ['Birch Auto — nothing yet'],
   ])
   expect(await page.getByRole('link', { name: 'Birch Auto' }).getAttribute('href')).toBe(
-    `accounts.html?t=${north.id}&a=${birch.id}#incentives`,
+    `accounts.html?t=${north.id}&a=${birch.id}&week=${week}#incentives`,
   )
   await page.locator('#cAccounts .rnScreenBack').click()
 
@@ -611,6 +611,26 @@ test('the accounts lead to where more is entered, and the rings claim is one she
   expect(inches.flat().map(inch => Number(inch.toFixed(2)))).toEqual([0, 5.5, 5.5, expect.any(Number)])
   const paper = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
   expect(paper.match(/\/Type \/Page\b/g)).toHaveLength(1)
+})
+
+test('whoever corrects last week’s payouts stays in that week, on each store’s card and on the way back', async () => {
+  const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
+  page = await open('spiffs.html', { who: admin, now: '2026-10-14T09:00', ...tablet })
+  await settles(() => words('#orgPayTbl')).toContain('nothing entered this week')
+  await page.getByTitle('The week before').click()
+  await page.locator('#orgPayTbl').getByRole('link', { name: 'North' }).click()
+  await settles(submitted).toBe('Total submitted $23.00')
+  for (let store = 0; store < 2; store++) {
+    await page.locator('#cAccounts h2').click()
+    await page.locator('#accountsRows').getByRole('link', { name: 'Alder Ford' }).click()
+    await settles(() => page.locator('#spiffWeek').inputValue()).toBe(week)
+    // On a tablet, the card fills the screen, and the first Back closes it.
+    await page.locator('#cardSpiff.rnScreen').waitFor()
+    await page.goBack()
+    await settles(() => page.locator('.rnScreen').count()).toBe(0)
+    await page.goBack()
+    await settles(submitted).toBe('Total submitted $23.00')
+  }
 })
 
 test('who oversees some territories copies these, and what they may not read is not said to be nothing', async () => {

@@ -34,7 +34,8 @@ type Store = Pick<Account, 'id' | 'distributor_id'>
 /** Empties the card for another account. */
 function emptyCardFor(account: string): void {
   forgetAccount()
-  spiff.FOR = account
+  assign(spiff, { FOR: account, LINKED: account === page.WANT_A ? page.WANT_WEEK : null })
+  page.WANT_WEEK = null
   boxOf('spiffWeek').value = ''
   // On a slow line the rest of the record shows first. The empty card keeps its place there, so that the cards below don't move under a finger.
   $('spiffSub').textContent = 'Reading…'
@@ -92,7 +93,7 @@ const lockBoxes = (isLocked: boolean) => assign($('spiffBody'), { inert: isLocke
 /** Under this key the tab keeps in which week somebody is counting (`noteWeek`). */
 const WEEK_KEY = 'rn.spiffWeek'
 
-/** Notes that somebody has chosen this week on the card, or has saved its counts. */
+/** Notes that somebody has chosen this week, on the card or with a link, or has saved its counts. */
 export const noteWeek = (week: string): boolean => tab.write(WEEK_KEY, `${spiff.FOR} ${week} ${rnToday()}`)
 
 /**
@@ -115,10 +116,12 @@ async function read(store: Store) {
   // Which week is the present one depends on the day on which the distributor's weeks end.
   await distributorRules
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
-  // An account begins with the week of counts that were typed on this device and never saved, or in which somebody is still counting. Without any, it
-  // begins with the present week.
-  const begun = spiff.WEEK ?? readDraft(spiff.FOR ?? '')?.week ?? begunWeek(store.id)
+  if (spiff.LINKED === rnPayWeek()) spiff.LINKED = null
+  // An account begins with the week of counts that were typed on this device and never saved, with that of the link, or with the one in which somebody
+  // is still counting. Without any, it begins with the present week.
+  const begun = spiff.WEEK ?? readDraft(spiff.FOR ?? '')?.week ?? spiff.LINKED ?? begunWeek(store.id)
   if (!begun) tab.remove(WEEK_KEY)
+  else if (begun === spiff.LINKED) noteWeek(begun)
   const week = begun ?? rnPayWeek()
   // If the day on which the weeks end could not be read, this may be the wrong week. The card then shows only the error, and is read again.
   if (!spiff.WEEK && !RN_WEEK_END_ERROR) boxOf('spiffWeek').value = spiff.WEEK = week

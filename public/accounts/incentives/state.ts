@@ -134,8 +134,10 @@ const emptyAccount = () => ({
   WEEK: null as string | null,
   /** Whether the card has shown a week of the account. */
   IS_OPENED: false,
-  /** Whether somebody has chosen the week on the card. If not, it is the present one, or one in which counts were begun on this device. */
+  /** Whether somebody has chosen the week on the card. If not, it is the present one, `LINKED`, or one in which counts were begun on this device. */
   IS_CHOSEN: false,
+  /** The week in which a link was to open the account; null if that is the present one, or if there was no such link. */
+  LINKED: null as string | null,
   /** The groups of people whose section of the card is open. */
   SECT_OPEN: new Set<Group>(),
   /** Requests for another token value that wait for approval, by the token's color. */

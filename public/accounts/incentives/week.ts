@@ -141,11 +141,12 @@ function otherWeekEndWords(): string {
  * And on the third day after a week's end it shows the present week, while the check-in still opens on the last one.
  */
 function unchosenWords(): string {
-  const { SHOWN_WEEK: shown, IS_CHOSEN } = spiff
-  if (IS_CHOSEN) return ''
+  const { SHOWN_WEEK: shown, IS_CHOSEN, LINKED } = spiff
+  if (IS_CHOSEN || !shown || shown === LINKED) return ''
   const [present, due] = [rnPayWeek(), rnCheckinWeek()]
-  if (isWeekOver())
-    return `This is still the week ending ${usDay(shown!)}, where you were counting. The present one ends on ${usDay(present)}.`
+  const still = `This is still the week ending ${usDay(shown)}, where you were counting.`
+  if (LINKED) return `${still} You came from the week ending ${usDay(LINKED)}.`
+  if (isWeekOver()) return `${still} The present one ends on ${usDay(present)}.`
   return shown === present && due < present ? `For last week’s counts, choose the week ending ${usDay(due)}.` : ''
 }
 

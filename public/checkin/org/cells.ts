@@ -4,7 +4,7 @@ import { page, type OrgEntry } from '../state.ts'
 
 export const terrLink = ({ terr }: OrgEntry): Markup =>
   terr.id
-    ? html`<a href="checkin.html?t=${terr.id}" target="_blank" title="Open this territory's own check-in sheet to print its cover">${terr.name}</a>`
+    ? html`<a href="checkin.html?t=${terr.id}&amp;week=${page.WEEK}" target="_blank" title="Open this territory's own check-in sheet to print its cover">${terr.name}</a>`
     : html`<span class="gold">${terr.name}</span>`
 
 /** The label for the totals of a table: "Your territories" for a person who works only some of them. */

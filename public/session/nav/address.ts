@@ -1,5 +1,6 @@
 // Reads and changes the page's address, which says which view shows and which page to go back to.
 import { rnBackLayerLeft, tab } from '../../theme/index.ts'
+import { rnIsRealDate } from '../dates/dates.ts'
 
 /** Under this key a page leaves its message for the page that opens next. */
 const arrivalKey = 'rn.sayOnArrival'
@@ -8,6 +9,18 @@ const arrivalKey = 'rn.sayOnArrival'
 const returnAtLoad = new URLSearchParams(globalThis.location?.search).get('from')
 
 export const rnParam = (key: string): string | null => new URLSearchParams(location.search).get(key)
+
+/**
+ * The week in which a link opens this page, by its last day; null if it names none. The week leaves the address, because somebody who loads the page
+ * again days later expects the present one.
+ */
+export function takeLinkedWeek(): string | null {
+  const address = new URL(location.href)
+  const week = address.searchParams.get('week')
+  address.searchParams.delete('week')
+  if (week !== null) history.replaceState(history.state, '', address)
+  return rnIsRealDate(week) ? week : null
+}
 
 /** The parameters of an address that say which view of the page shows. */
 type View = Record<string, string | number | boolean | null | undefined>

@@ -6,7 +6,7 @@ import { payeeOf, sumPaid } from '../bank/rows.ts'
 import { page, whenChanged, type Account, type Payout } from '../state.ts'
 
 const rowHtml = ({ id, name }: Account, lines: Payout[] = []) => html`<tr>
-  <td><a href="accounts.html?t=${page.TERR!.id}&amp;a=${id}#incentives">${name}</a></td>
+  <td><a href="accounts.html?t=${page.TERR!.id}&amp;a=${id}&amp;week=${page.WEEK}#incentives">${name}</a></td>
   <td class="n">${new Set(lines.map(payeeOf)).size || '—'}</td>
   <td class="n">${lines.length ? money(sumPaid(lines)) : html`<span class="muted">nothing yet</span>`}</td>
 </tr>`

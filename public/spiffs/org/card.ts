@@ -14,7 +14,7 @@ const opener = html`<button type="button" class="btn quiet sm" aria-expanded="fa
 
 const territoryCell = ({ terr }: TerritoryPayouts) =>
   terr.id
-    ? html`<a href="spiffs.html?t=${terr.id}" title="Open this territory's own payout page">${terr.name}</a>`
+    ? html`<a href="spiffs.html?t=${terr.id}&amp;week=${page.WEEK}" title="Open this territory's own payout page">${terr.name}</a>`
     : html`<span class="gold">${terr.name}</span>`
 
 const amountCell = (amount: number) => html`<td class="n">${!!amount && money(amount)}</td>`
