@@ -323,6 +323,19 @@ test('what somebody is due beyond the last copy is a row of its own, also where 
     first,
     'Alder Ford Bo Ray missing in an earlier copy 4444333322221111 $8.00 10/09/2026 Card Spiff',
   ])
+  // The next copy is recorded, but its answer is lost. What it adds to the one before stays a row of its own.
+  await site.backend.sql('update rn_spiff_lines set paid = 6 where id = $1', [correction.id])
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await settles(() => bosRows().then(all => all.length)).toBe(3)
+  site.line.by(losing('rpc/rn_payouts_copied'))
+  await page.locator('#cPaste .go').click()
+  await settles(() => words('#rnSay')).toContain('Nothing was copied')
+  site.line.by()
+  const [, before, added] = await bosRows()
+  expect([before, added]).toEqual([
+    'Alder Ford Bo Ray missing in an earlier copy 4444333322221111 $8.00 10/09/2026 Card Spiff',
+    'Alder Ford Bo Ray missing in an earlier copy 4444333322221111 $3.00 10/09/2026 Card Spiff',
+  ])
   // An answer of version 1.3.4 doesn't tell which payout was copied.
   site.line.by(async ({ path }, pass) => {
     const reply = await pass()

@@ -1,4 +1,5 @@
 // Tells who has copied a week's payouts for the bank before, and what has changed since. Records each new copy.
+import { tellsOutcome } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { money, rnToday, sum, toCents, usDate, weekDay } from '../../session/index.ts'
 import { grouped, html, withAnd, type Markup } from '../../theme/index.ts'
@@ -24,6 +25,9 @@ export const setLists = (lists: BankList[]): void => {
  */
 const notesBefore = new Map<string, EarlierCopy[][]>()
 
+/** Whether two readings say the same of earlier copies. They differ once somebody has copied the payouts in between. */
+const sayTheSame = (a: EarlierCopy[], b: EarlierCopy[]): boolean => JSON.stringify(a) === JSON.stringify(b)
+
 /**
  * Whether the payee was on the list on screen when it was copied, and still gets the same amount. Such a payee is named only because another copy has
  * a different amount.
@@ -40,14 +44,16 @@ export async function noteCopy(): Promise<string | null> {
     total: toCents(sum(rows.map(row => row.amt))),
   }))
   const { WEEK, COPIES } = page
-  const { error } = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
+  const answer = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
   const notes = notesBefore.get(WEEK) ?? []
   // Whether `notes` already say all: the list wasn't read again since its last copy, or each payee of a list that this login copied is still on it, with
   // the same amount.
   const hasNothingNew =
-    notes.includes(COPIES) || (notes.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one)))
-  if (!error && !hasNothingNew) notesBefore.set(WEEK, [...notes, COPIES])
-  return error && error.message
+    notes.some(told => sayTheSame(told, COPIES)) ||
+    (notes.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one)))
+  // Without an answer, the copy may be recorded all the same. Then only these notes still tell what the one before had.
+  if ((!answer.error || !tellsOutcome(answer)) && !hasNothingNew) notesBefore.set(WEEK, [...notes, COPIES])
+  return answer.error && answer.error.message
 }
 
 /** Who made a copy, on which day and of which list, as one text. All notes about the same copy have the same text. */
@@ -132,7 +138,7 @@ export function amountsCopied(territory: string | null): (key: string, due: numb
 /** Says who has copied the week's payouts before. Only people know whether the bank has had them: a list may be copied just to look it over. */
 export function copiedNote(): Markup | false {
   // What this page said of earlier copies, each time just before somebody copied the week's payouts here.
-  const earlier = (notesBefore.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)
+  const earlier = (notesBefore.get(page.WEEK) ?? []).filter(told => told.length && !sayTheSame(told, page.COPIES))
   return (
     page.COPIES.length > 0 &&
     html`${copiesHtml(page.COPIES)}<p class="gold">If the bank already has such a list, paste only what it doesn’t have yet, and ask
