@@ -73,6 +73,13 @@ test('one machine goes out and comes back, and the ledger follows each step', as
   await box('serial').fill('S1')
   await says(page, '937 is $500.00 on Machines today — that is what it goes out at.')
   expect([await box('description').inputValue(), await box('cost').inputValue()]).toEqual(['Fluid exchanger', '500.00'])
+  // A cost that is typed before the part number stays.
+  await box('part').fill('')
+  await box('cost').fill('450')
+  await box('part').fill('937')
+  await box('part').press('Tab')
+  await says(page, '937 is $500.00 on Machines today.')
+  await box('cost').fill('500.00')
   // The next part's figures replace those that nobody typed. Enter adds the machine before its price has appeared.
   await box('part').fill('940')
   await box('part').press('Enter')

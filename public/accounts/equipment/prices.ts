@@ -25,7 +25,10 @@ const nameOf = (list: string) => page.LISTS.find(({ id }) => id === list)?.name 
 
 const currentPrices = () => client.from('rn_current_prices')
 
-/** What a machine costs, and a sentence about it for the person. Without a `cost` none was found, or none could be read (`isUnread`). */
+/**
+ * What a machine costs, and a sentence about it for the person, still without its end. Without a `cost` none was found, or none could be read
+ * (`isUnread`), and the sentence is whole.
+ */
 type PriceAnswer = { cost: number; words: string } | { isUnread?: true; words: string }
 
 const unreadWords = (part: string) => `Could not look up what ${part} costs — type the cost it goes out at.`
@@ -52,7 +55,7 @@ async function priceOf(part: string): Promise<PriceAnswer> {
     if (price !== null)
       return {
         cost: Number(price),
-        words: `${part} is ${money(price)} on ${nameOf(listId)} today — that is what it goes out at.`,
+        words: `${part} is ${money(price)} on ${nameOf(listId)} today`,
       }
   }
   return { words: `${part} is not priced on ${listIds.map(nameOf).join(' or ')} — type the cost it goes out at.` }
@@ -85,8 +88,11 @@ async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Pr
   // Somebody may have typed another part number meanwhile.
   if (part.value.trim() !== typedPart) return
   if ('isUnread' in priced) delete part.dataset.asked
-  fillIn(cost, 'cost' in priced ? priced.cost.toFixed(2) : '')
-  say(priced.words, 'cost' in priced)
+  const price = 'cost' in priced ? priced.cost.toFixed(2) : ''
+  fillIn(cost, price)
+  // A cost that somebody has typed stays, and the machine goes out at that.
+  const ending = cost.value === price ? ' — that is what it goes out at.' : '.'
+  say(price ? priced.words + ending : priced.words, !!price)
 }
 
 /** Tells the person what a machine costs, or why no price was found. */
