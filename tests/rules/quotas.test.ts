@@ -345,6 +345,8 @@ describe('the plan of a year', () => {
     const short = { fiscal_year: 2025, first_week_ending: '2024-11-01' }
     expect(weeks(2026, short)).toBe(53)
     expect(weeks(2031, { fiscal_year: 2030, first_week_ending: '2029-10-26' })).toBe(53)
+    // Years begin in October, and nobody has set that.
+    expect(weeks(2027, { first_week_ending: '2025-10-03' })).toBe(52)
   })
 })
 

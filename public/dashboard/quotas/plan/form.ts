@@ -31,10 +31,12 @@ export function newYearDefaults(year: number, plans: Plan[], terms: Terms, start
   const first_week_ending = before ? nextYearStart(before) : fiscalStart(year, start)
   /** The end of the first week of the year after. */
   const nextStart = after ? planWeeks(after)[0]! : fiscalStart(year + 1, start)
+  // If the years on file begin more than three weeks before `start`, that day was never set right, and can't tell when the year after begins.
+  const isKnown = !!after || rnAddDays(first_week_ending, 21) >= fiscalStart(year, start)
   return {
     fiscal_year: year,
     first_week_ending,
-    weeks: nextStart >= nextYearStart({ first_week_ending, weeks: 53 }) ? 53 : 52,
+    weeks: isKnown && nextStart >= nextYearStart({ first_week_ending, weeks: 53 }) ? 53 : 52,
     ...terms,
   }
 }
