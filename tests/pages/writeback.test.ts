@@ -60,6 +60,11 @@ test('a card comes back with the call on it, and needs nothing the next time', a
   land()
   await settles(() => page.locator('#from').inputValue()).toBe('2026-08-01')
   expect(await page.locator('#terr').isVisible()).toBe(false)
+  // Browsers take a date that was typed as 8/1/26 for one in the year 26.
+  await page.locator('#from').fill('0026-08-01')
+  await choose(page, [fileName, runsheetBook()])
+  await page.getByText('Say which date to read visits from.').waitFor()
+  await page.locator('#from').fill('2026-08-01')
   await choose(page, [fileName, runsheetBook()], ['~$other.xlsx', Buffer.from('')], ['Old.xlsx', Buffer.from('no')])
   await page.getByText(/^Done. Download the updated cards .* 1 card left alone: the list below says why.$/).waitFor()
   expect(await words(page, '#cards')).toBe(

@@ -74,8 +74,9 @@ test('today is the day on the wall, also when the clocks change', () => {
     rnIsRealDate('2024-02-29'),
     rnIsRealDate('2026-02-30'),
     rnIsRealDate('2026-2-3'),
+    rnIsRealDate('0026-02-03'),
     rnIsRealDate(null),
-  ]).toEqual([true, false, false, false])
+  ]).toEqual([true, false, false, false, false])
 })
 
 describe('a call’s date against its week ending', () => {
