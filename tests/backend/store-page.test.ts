@@ -330,6 +330,10 @@ describe('the shelf as its store sees it', () => {
     )
     expect(await retail()).toEqual([41.75, 50, 50])
     await setLine({ p_retail_price: 60, p_effective_from: '2024-02-02' })
+    // Browsers take a date that was typed as 3/1/24 for one in the year 24.
+    expect((await setLine({ p_retail_price: 70, p_effective_from: '0024-03-01' })).error?.message).toBe(
+      "Applies from can't be right: 0024-03-01. Check it.",
+    )
     expect(await retail()).toEqual([41.75, 60, 60])
     expect(await prices()).toEqual([
       ['1900-01-01', null, 'K7'],

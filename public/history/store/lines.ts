@@ -84,9 +84,13 @@ function savedWords(part: string, field: Field, isMoved: boolean, { edits, effec
     : `${saved} — back to what your rep had, so the mark is off.`
 }
 
-/** Saves the figure in a box. `from`: the first day that the change applies to; null for today. `place`: where to say what became of it. */
-export function saveLine(box: HTMLInputElement, from: string | null, place: () => string): void {
+/**
+ * Saves the figure in a box. `place`: where to say what became of it. `dateBeside` answers the first day that the change applies to: blank for today,
+ * and null once the page shows no date for this part any more.
+ */
+export function saveLine(box: HTMLInputElement, place: () => string, dateBeside: () => string | null = () => ''): void {
   const { name } = box
+  let from = dateBeside()
   const [field, ...rest] = name.split(' ') as [Field, ...string[]]
   const part = rest.join(' ')
   /** Whether an earlier save got no answer, and may have changed the figure. */
@@ -103,6 +107,8 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
     }
     /** The value to send for each of the five figures: the typed one, and the other four as they stand. */
     const toSend = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
+    // The database refuses a mistyped year. When the figure is sent again, the date may have been corrected.
+    if (from && from < '1900') from = dateBeside() ?? from
     /** The values that the database may hold before this save. */
     const before = possibleValues.get(name) ?? []
     const answer = await client.rpc('rn_my_account_line_set', {
@@ -112,7 +118,7 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
       p_labor_rate: toSend('labor_rate'),
       p_labor_time: toSend('labor_time'),
       p_labor_price: toSend('labor_price'),
-      p_effective_from: from as string,
+      p_effective_from: (from || null) as string,
       p_seen: { [field]: before },
     })
     if (!tellsOutcome(answer)) {

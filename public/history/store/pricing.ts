@@ -37,5 +37,5 @@ export function drawPricing(): string {
 }
 
 export function wirePricing(): void {
-  wireGridKeys($('shopRows'), { across: true, onBoxDone: box => saveLine(box, null, () => 'shopMsg') })
+  wireGridKeys($('shopRows'), { across: true, onBoxDone: box => saveLine(box, () => 'shopMsg') })
 }

@@ -1,4 +1,5 @@
 // One product of the Revenue Report: its sales by call and by month, and boxes for the store's own prices. This view has its own address.
+import { onDateChosen } from '../../page/index.ts'
 import { rnKeypad, rnParam, rnToday, toCents } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup } from '../../theme/index.ts'
 import { MON, num1 } from '../formats.ts'
@@ -16,6 +17,7 @@ import {
   type Span,
 } from './spans.ts'
 import { laborCost, lineOf, ownLaborCost, soldSpans, store, type Line } from './state.ts'
+import { sendAgain } from './typed.ts'
 import { daysWords, dollars, ordersCell, ordersFrom, price, rateCell } from './words.ts'
 
 const twoDecimals = (figure: number | null | undefined): string => toCents(figure ?? 0).toFixed(2)
@@ -189,10 +191,15 @@ export function closeProduct(show: () => void): void {
 }
 
 export function wireProduct(): void {
-  $('rrPrices').addEventListener('change', ({ target }) =>
-    // The product may be closed when the answer comes: then the report shows the message.
-    saveLine(target as HTMLInputElement, $<HTMLInputElement>('rrFrom').value || null, () =>
-      store.part ? 'rrMsg' : 'cproMsg',
-    ),
-  )
+  $('rrPrices').addEventListener('change', ({ target }) => {
+    const part = partOfBoxes
+    saveLine(
+      target as HTMLInputElement,
+      // The product may be closed when the answer comes: then the report shows the message.
+      () => (store.part ? 'rrMsg' : 'cproMsg'),
+      () => (partOfBoxes === part ? $<HTMLInputElement>('rrFrom').value : null),
+    )
+  })
+  // A price that was refused because of its date is sent again once the date is corrected.
+  onDateChosen('rrFrom', sendAgain)
 }

@@ -62,6 +62,11 @@ export function saveBox({ name, value: text }: Pick<HTMLInputElement, 'name' | '
     })
 }
 
+/** Sends again what could not be saved. */
+export function sendAgain(): void {
+  for (const [name, { text: value, save, isUnderWay }] of unsaved) if (!isUnderWay) saveBox({ name, value }, save)
+}
+
 /** Whether somebody may leave the page. After typing, they wait for the save, and are asked only if it failed. */
 async function mayGo(): Promise<boolean> {
   leaveBox()
@@ -77,10 +82,7 @@ async function mayGo(): Promise<boolean> {
 }
 
 export function wireTyping(): void {
-  // What could not be saved is sent again when the backend answers.
-  addEventListener('rn-data-again', () => {
-    for (const [name, { text: value, save, isUnderWay }] of unsaved) if (!isUnderWay) saveBox({ name, value }, save)
-  })
+  addEventListener('rn-data-again', sendAgain)
   document.addEventListener('input', ({ target }) => {
     const box = target as HTMLInputElement
     if (box.name && box.closest('#cproCard, #shopCard')) typing = box
