@@ -231,6 +231,34 @@ test('a price that somebody else of the store has set meanwhile shows in place o
   await settles(onFile).toEqual([{ retail_price: 41, labor_time: 1 }])
 })
 
+test('a count of repair orders that could be saved only later leaves the days of one that was typed after it', async () => {
+  await counted('2025-08-25', 9)
+  await counted('2025-09-08', 7)
+  const page = await open('history.html', { who: manager, ...today })
+  const type = async (days: string, orders: string) => {
+    await page.getByLabel(`Customer-pay ROs, ${days}`).fill(orders)
+    await page.keyboard.press('Tab')
+  }
+  site.line.by(refusing('rpc/rn_shop_cpro_set', 'POST'))
+  await page.getByRole('button', { name: 'By month' }).click()
+  await type('9/1/2025 – 9/30/2025', '300')
+  await says(page).toBe('Not saved: out of order')
+  site.line.by()
+  await page.getByRole('button', { name: 'By visit' }).click()
+  await type('8/25/2025 – 9/7/2025', '48')
+  await says(page).toContain('Saved 48')
+  await page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
+  await says(page).toMatch(/^Saved 48 .* the 9\/1\/2025 – 9\/30\/2025 entry \(300\) kept only outside this period\.$/)
+  expect(
+    await site.backend.sql('select from_date::text, ro_count from rn_shop_cpro where account_id = $1 order by 1', [
+      store.id,
+    ]),
+  ).toEqual([
+    { from_date: '2025-08-25', ro_count: 48 },
+    { from_date: '2025-09-08', ro_count: 230 },
+  ])
+})
+
 test('a count of repair orders that can’t be read leaves the one on file, also when the report gets a column more', async () => {
   for (const [i, day] of ['2025-08-11', '2025-08-25', '2025-09-08'].entries()) await counted(day, 30 - i)
   const page = await open('history.html', { who: manager, ...today })

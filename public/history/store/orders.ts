@@ -3,7 +3,7 @@ import { client, tell, wireGridKeys } from '../../page/index.ts'
 import { numberIn, rnKeypad, withCommas } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { loadSpans } from './read.ts'
-import { isSame, type Count, type Days, type Penetration } from './spans.ts'
+import { isSame, overlapOf, type Count, type Days, type Penetration } from './spans.ts'
 import { store } from './state.ts'
 import { boxClasses, saveBox, shownIn } from './typed.ts'
 import { dash, daysWords, spreadWords } from './words.ts'
@@ -54,8 +54,20 @@ function savedWords(days: Days, orders: number | null, { removed, trimmed }: Out
   return `${done}${keptWords.length ? ` — ${keptWords.join('; ')}` : ''}.`
 }
 
-/** Saves how many repair orders there were in these days. An empty text deletes the count. */
-async function save(days: Days, text: string, noteSaved: () => void): Promise<void> {
+/** A count as it was typed in its box. */
+type Typed = Pick<HTMLInputElement, 'name' | 'value'>
+/** All counts that were typed, in this order. */
+const typedCounts: Typed[] = []
+
+/** The days of a box. */
+function daysOf({ name }: Typed): Days {
+  const [, from, to] = name.split(' ') as [string, string, string]
+  return { from, to }
+}
+
+/** Saves how many repair orders there were in the days of a box. An empty text deletes the count. */
+async function save(count: Typed, text: string, noteSaved: () => void): Promise<void> {
+  const days = daysOf(count)
   const orders = text === '' ? null : Math.trunc(numberIn(text) ?? NaN)
   if (orders !== null && !(orders >= 0)) return tell('cproMsg', 'How many customer-pay ROs in that period?')
   if (text === storedFor(days)) return noteSaved()
@@ -68,7 +80,12 @@ async function save(days: Days, text: string, noteSaved: () => void): Promise<vo
   noteSaved()
   await loadSpans()
   tell('cproMsg', savedWords(days, orders, data as unknown as Outcome), 'ok')
+  // If this count could not be saved at first, it may have replaced counts that were typed later. What was typed last counts, so they are saved again.
+  const later = typedCounts.slice(typedCounts.indexOf(count) + 1)
+  for (const other of later) if (overlapOf(daysOf(other), days)) saveCount(other)
 }
+
+const saveCount = (count: Typed) => saveBox(count, (text, noteSaved) => save(count, text, noteSaved))
 
 /** Whether the rows are being redrawn. A box that loses the focus by that isn't saved. */
 let isDrawing = false
@@ -96,8 +113,9 @@ export function wireOrders(): void {
   wireGridKeys($('rrSums'), {
     onBoxDone(box) {
       if (isDrawing) return
-      const [, from, to] = box.name.split(' ') as [string, string, string]
-      saveBox(box, (text, noteSaved) => save({ from, to }, text, noteSaved))
+      const count = { name: box.name, value: box.value }
+      typedCounts.push(count)
+      saveCount(count)
     },
   })
 }
