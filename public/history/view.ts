@@ -1,6 +1,6 @@
 // Chooses which of its four views the page opens on, and draws the parts that stay the same in each: titles, links and choices.
 import { client, isOfStore, startLater } from '../page/index.ts'
-import { rnCanWork, rnNav, rnParam, type Profile } from '../session/index.ts'
+import { leadsOn, rnCanWork, rnNav, rnParam, type Profile } from '../session/index.ts'
 import { $, assign, draw, html, type Markup } from '../theme/index.ts'
 import { chosen, isStorePage, nothingChosen, nothingRead, page } from './state.ts'
 
@@ -93,10 +93,10 @@ export function drawView({ role, dealer_id }: Partial<Profile>): void {
 }
 
 export function wireView(): void {
-  $('store').addEventListener('change', event => {
+  leadsOn($<HTMLSelectElement>('store'), store => {
     const address = new URL(location.href)
-    address.searchParams.set('s', (event.target as HTMLSelectElement).value)
+    address.searchParams.set('s', store)
     address.searchParams.delete('sp')
-    location.assign(address)
+    return address.href
   })
 }

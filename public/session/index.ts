@@ -27,7 +27,7 @@ export {
   rnRenewCanon,
 } from './parts/canon.ts'
 export { rnCaseChips, roundToCase } from './parts/cases.ts'
-export { onChosen } from './chosen.ts'
+export { leadsOn, onChosen } from './chosen.ts'
 export {
   FREQ_STEPS,
   RN_DAYS,

@@ -129,6 +129,27 @@ test('a typed figure keeps its neighbour, whatever could be read, and how quickl
   ])
 })
 
+test('choosing another territory asks about unsaved figures as a link does, and the list names the territory that stays', async () => {
+  const south = await aTerritory(site.backend, north.distributor_id, { name: 'South' })
+  await aPlan()
+  await openAs(admin)
+  await box('2025-11-14').waitFor()
+  site.line.by(refusing('rn_sales_weeks', 'POST'))
+  await box('2025-11-14').fill('2500')
+  await page.keyboard.press('Enter')
+  await settles(message).toContain('Could not save the week ending 11/14/2025: ')
+  const showing = page.getByLabel('Showing')
+  for (const [answer, id] of [
+    ['Keep working', north.id],
+    ['Leave without saving', south.id],
+  ] as const) {
+    await showing.selectOption('Territory South')
+    await page.getByRole('button', { name: answer }).click()
+    await page.waitForURL(`**/dashboard.html?t=${id}`)
+    await settles(() => showing.inputValue()).toBe(id)
+  }
+})
+
 /** 52 weeks from 11/7/2025 with these sales; nobody has filled in the others. */
 function trackingBook(sales: Record<number, number>): Buffer {
   const firstDay = 45_968

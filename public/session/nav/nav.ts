@@ -1,7 +1,7 @@
 // The bar of tabs, and the choice of the territory that a page works on.
 import { rnFetchAll, type Client } from '../../data/index.ts'
 import { draw, element, html, redraw, type Markup } from '../../theme/index.ts'
-import { onChosen } from '../chosen.ts'
+import { leadsOn } from '../chosen.ts'
 import { rnIsAdmin, rnLevel } from '../login/roles.ts'
 import { rnTabs, withTerritory } from './tabs.ts'
 
@@ -114,7 +114,5 @@ export function rnScopeControl(
       ${option('', rnIsAdmin(role) ? 'Every territory' : 'Your territories')}${byName(territories).map(({ id, name }) => option(id, `Territory ${name}`))}
     </select>`,
   )
-  onChosen(host.querySelector('select')!, '#rnScope', ({ value }) => {
-    if (value !== (territory ?? '')) location.assign(page + withTerritory(value))
-  })
+  leadsOn(host.querySelector('select')!, id => page + withTerritory(id))
 }
