@@ -229,9 +229,10 @@ describe('a week that was turned in', () => {
 
   test('keeps its money, also when the store has gone to another territory; an admin puts it right', async () => {
     const turnedIn = 'This week has been turned in, so its money can no longer change.'
-    const payment = await pay({ amount: 357.05 })
+    const payment = await pay({ amount: 357.05, week_ending: '2026-10-09' })
     const later = await pay({ week_ending: '2026-10-23' })
-    await turnIn(at.territory, '2026-10-16')
+    // The second sheet is turned in for two weeks.
+    for (const week of ['2026-10-02', '2026-10-16']) await turnIn(at.territory, week)
     expect([await restate(payment, { amount: 1 }), await remove(at.invoice)]).toEqual([
       turnedIn,
       'Its payment of the week ending 10/16/2026 is turned in. Reopen that week under Check-in first, or have a distributor admin reopen it.',
@@ -254,7 +255,7 @@ describe('a week that was turned in', () => {
       invoice_id: at.slip.id,
       amount: 375.05,
       received_by: admin.id,
-      week_ending: '2026-10-16',
+      week_ending: '2026-10-09',
     })
     // The payment was taken on the first document, so the second one can still be deleted.
     expect(await remove(at.slip, rep)).toMatchObject({ id: at.slip.id })
