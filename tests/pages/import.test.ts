@@ -277,6 +277,18 @@ test('an emptied date means today, and one before all prices is refused', async 
   for (const key of ['Backspace', 'Tab', 'Backspace', 'Tab', 'Backspace']) await page.keyboard.press(key)
   await page.getByText('supersedes; earlier prices kept').waitFor()
   expect(await sum('These prices take effect')).toContain(today)
+
+  // The preview is drawn again after each key, and the next one still belongs to the same number.
+  await date.fill('2031-03-04')
+  await date.blur()
+  await date.focus()
+  for (const [keys, day] of [
+    ['051', '2031-05-01'],
+    ['5', '2031-05-15'],
+  ] as const) {
+    await page.keyboard.type(keys)
+    await settles(() => sum('These prices take effect')).toContain(day)
+  }
 })
 
 test('only an admin imports', async () => {

@@ -56,7 +56,8 @@ function askUntag(parts: string[]): Markup {
 }
 
 function showTabs(): void {
-  const focusedId = document.activeElement?.id
+  /** The control in the list that has the focus. A date that is being typed above keeps it: `focus()` would cut the typing short. */
+  const focusedId = $('tabs').querySelector(':focus')?.id
   /** Parts that the manufacturer bills, as the catalogue says, but that the workbook's tab of such parts lacks. */
   const untagged = page.PARSED?.notes.untagged ?? []
   /** Whether prices are imported, but not those of the tab "OEM Master". */
