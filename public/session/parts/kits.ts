@@ -14,6 +14,11 @@ const countPattern = String.raw`\(\s*(\d+)\s*\)\s*`
 const partPattern = String.raw`(?<![\p{L}\d_]-*)[a-z]{0,3}\d[a-z\d-]{2,}(?<!-)(?![\p{L}\d_])`
 const countInFront = new RegExp(`^\\s*${countPattern}`)
 const partsInText = new RegExp(`(?:${countPattern})?(${partPattern})`, 'giu')
+/** A part with its count, as `containsOf` writes it: "(0.5) K7". */
+const countedPart = String.raw`\((\d+(?:\.\d+)?)\) ((?=[a-z-]*\d)[a-z\d-]*[a-z\d])`
+/** A text that is nothing but a list of such parts. Only there, a number as short as 12 or K7 is known to be a part. */
+const partList = new RegExp(`^(?:${countedPart}(?:[\\s,]+|$))+$`, 'i')
+const partsInList = new RegExp(countedPart, 'gi')
 /** Sizes and grades, such as 12OZ or 5W30, which look like part numbers. */
 const sizeOrGrade = /^\d+(OZ|ML|L|GAL|QT|LB|W\d+)$/
 
@@ -34,7 +39,8 @@ export function parseContains(raw: string | null, desc: string | null, pn: strin
   const own = new Set(
     pn.trim().startsWith('00') ? [] : inCapitals((desc ?? '').matchAll(partsInText)).map(({ part }) => part),
   )
-  return inCapitals(text.slice(start.length).matchAll(partsInText))
+  const found = partList.test(text) ? text.matchAll(partsInList) : text.slice(start.length).matchAll(partsInText)
+  return inCapitals(found)
     .filter(({ part }) => !sizeOrGrade.test(part) && !own.has(part))
     .map(({ qty, part }, pos) => ({ part, qty: Number(qty) || Number(all) || 1, pos }))
 }
