@@ -5,6 +5,11 @@ import { $ } from '../theme/index.ts'
 import { dropReading, handleFile, readAgain } from './preview/file.ts'
 import { showImpossible } from './preview/preview.ts'
 
+/** Says beside the box for the day whether that is today. An empty box means today, too. */
+function noteToday(): void {
+  $('isToday').hidden = ![rnToday(), ''].includes(boxOf('from').value)
+}
+
 const isTooEarly = () => boxOf('from').validity.rangeUnderflow
 
 /** Shows the box for the day from which prices count only if prices are imported. Sets it to today if the day is missing or too early. */
@@ -12,6 +17,7 @@ function syncFrom(): void {
   const withPricing = boxOf('pricing').checked
   $('fromRow').hidden = !withPricing
   if (withPricing && (!boxOf('from').value || isTooEarly())) boxOf('from').value = rnToday()
+  noteToday()
 }
 
 export function wireChoices(): void {
@@ -24,6 +30,7 @@ export function wireChoices(): void {
     readAgain()
   })
   boxOf('from').addEventListener('change', () => {
+    noteToday()
     if (!isTooEarly()) return readAgain()
     dropReading()
     showImpossible('Prices cannot take effect before 1900-01-01.')

@@ -33,6 +33,8 @@ export interface PricePlan {
    * `day`: that date. `isFirst`: whether the part has no price until then.
    */
   early: { day: string; isFirst: boolean }[]
+  /** Prices of the workbook that another price on file follows, each with its list. `day`: from when that one counts, which may be a day gone by. */
+  followed: { day: string; part: string }[]
   /** Why the prices on file could not be read. Parts that have a price may then count as new, and prices that end may be missing in the plan. */
   unread?: string | undefined
 }
@@ -59,6 +61,9 @@ export const memberAfter = ({ advi, tech, price }: Member, inForce: InForce | un
 /** Whether a price and its spiffs are the same after the import. Without a price on file, that is so if the import brings none. */
 export const isUnchanged = ({ advi, tech, price }: MemberAfter, inForce: InForce | undefined): boolean =>
   eqNum(price, inForce?.price) && eqNum(advi, inForce?.advisor_spiff) && eqNum(tech, inForce?.tech_spiff)
+
+/** Whether a price on file is the workbook's. What the workbook doesn't say makes no difference. */
+const isAsSaid = (member: Member, price: InForce | undefined) => isUnchanged(memberAfter(member, price), price)
 
 const keyOf = (list: string | undefined, product: string | undefined) => `${list} ${product}`
 
@@ -92,17 +97,19 @@ function earlyPrice(
   today: string,
   from: string,
 ): PricePlan['early'][number] | undefined {
-  const isAsSaid = (price: InForce | undefined) => isUnchanged(memberAfter(member, price), price)
   const at = prices.findIndex(
     (price, i) =>
-      price.effective_from > today && price.effective_from < from && isAsSaid(price) && !isAsSaid(prices[i - 1]),
+      price.effective_from > today &&
+      price.effective_from < from &&
+      isAsSaid(member, price) &&
+      !isAsSaid(member, prices[i - 1]),
   )
   return at < 0 ? undefined : { day: prices[at]!.effective_from, isFirst: (prices[at - 1]?.price ?? null) === null }
 }
 
 /**
- * What an import would do to the prices. `lists` and `products` are those that the database has now. `prices`: what it has from today until the day on
- * which the import begins, the earliest first.
+ * What an import would do to the prices. `lists` and `products` are those that the database has now. `prices`: what it has from today on, or from the
+ * day on which the import begins if that is earlier, the earliest first.
  */
 export function forecast(
   parsed: Parsed,
@@ -111,7 +118,9 @@ export function forecast(
   prices: InForce[],
   today: string,
 ): PricePlan {
-  const plan: PricePlan = { changed: 0, brandNew: 0, unchanged: 0, ended: [], unpaid: [], early: [] }
+  const plan: PricePlan = { changed: 0, brandNew: 0, unchanged: 0, ended: [], unpaid: [], early: [], followed: [] }
+  /** The day on which the import begins. */
+  const from = parsed.withPricing ? parsed.priceFrom : today
   /** The ids of the price lists, by name. */
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))
   /** The ids of the products, by part number and by short number. */
@@ -121,16 +130,20 @@ export function forecast(
   for (const [name, members] of parsed.lists) {
     for (const [part, member] of members) {
       const ownPrices = onFile.get(keyOf(listIds.get(name), productIds.get(part))) ?? []
-      /** The price in force on the day on which the import begins. */
-      const price = ownPrices.at(-1)
-      plan[!price ? 'brandNew' : isUnchanged(memberAfter(member, price), price) ? 'unchanged' : 'changed'] += 1
+      /** The price in force on that day. */
+      const price = ownPrices.findLast(({ effective_from }) => effective_from <= from)
+      plan[!price ? 'brandNew' : isAsSaid(member, price) ? 'unchanged' : 'changed'] += 1
       // A price on the tab "OEM Master" replaces the one on the list. So does a blank there, if it has an incentive beside it.
       const oem = parsed.withPricing ? parsed.oem.get(part) : undefined
       const replacesListPrice = oem && (oem.price !== null || typeof oem.incentive === 'number')
       /** The price after the import: null if the workbook has a blank there. */
       const next = replacesListPrice ? oem.price : member.price
-      const early = earlyPrice({ ...member, price: next }, ownPrices, today, parsed.priceFrom)
+      const said = { ...member, price: next }
+      const early = earlyPrice(said, ownPrices, today, parsed.priceFrom)
       if (early) plan.early.push(early)
+      const follower = ownPrices.find(row => row.effective_from > from && !isAsSaid(said, row))
+      if (follower && parsed.withPricing)
+        plan.followed.push({ day: follower.effective_from, part: `${part} (${name})` })
       if (next === null && (price?.price ?? null) !== null) plan.ended.push(`${part} (${name})`)
       /** Each incentive as the workbook says it, and as it is now. */
       const incentives = [

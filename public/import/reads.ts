@@ -45,15 +45,17 @@ const priceColumns =
   'price_list_id, product_id, effective_from, price, price_source, advisor_spiff, tech_spiff, incentive'
 
 /**
- * The prices in force on a day: of each product on each list, the latest one that has begun. With an earlier day as `since`, also those that count from
- * then on until `day`, the earliest first.
+ * The prices in force on a day: of each product on each list, the latest one that has begun. With `andLater`, also all prices that begin after that day,
+ * the earliest first.
  */
-export async function readPrices(day: string, since = day) {
-  const begun = () =>
-    client.from('rn_price_list_items').select(priceColumns).lte('effective_from', day).order('effective_from')
-  const { data, ...answer } = await onlyLive(rnFetchAll(begun))
-  /** A key that prices of a product on a list share if they have begun by `since`: only the latest of them is kept. */
+export async function readPrices(day: string, { andLater = false } = {}) {
+  const prices = () => {
+    const all = client.from('rn_price_list_items').select(priceColumns).order('effective_from')
+    return andLater ? all : all.lte('effective_from', day)
+  }
+  const { data, ...answer } = await onlyLive(rnFetchAll(prices))
+  /** A key that prices of a product on a list share if they have begun by `day`: only the latest of them is kept. */
   const keyOf = ({ price_list_id, product_id, effective_from }: (typeof data)[number]) =>
-    [price_list_id, product_id, effective_from > since && effective_from].join(' ')
+    [price_list_id, product_id, effective_from > day && effective_from].join(' ')
   return { ...answer, data: [...new Map(data.map(row => [keyOf(row), row])).values()] }
 }

@@ -29,7 +29,7 @@ export const page = {
   PARSED: null as Parsed | null,
   /** What "Apply" would do to the prices; null if there is nothing to tell. */
   PRICE_PLAN: null as PricePlan | null,
-  /** The prices that count from today until a day, read once for a file and a day: there are tens of thousands. */
+  /** The prices that count from a day on, read once for a file and a day: there are tens of thousands. */
   PRICES_ON_FILE: null as { day: string; prices: InForce[] } | null,
 }
 

@@ -460,6 +460,22 @@ test('a price for a coming day is compared with what that day would bring, not w
     ['2020-01-01', 9.5],
     [coming, 9.5],
   ])
+
+  // A day that has gone by was typed by mistake: stores go on paying 9.50.
+  const note = page.locator('#fromRow')
+  await page.getByLabel('These prices take effect').fill(today)
+  expect(await note.innerText()).toContain('Today. Earlier prices')
+  await page.getByLabel('These prices take effect').fill('2019-12-31')
+  expect(await note.innerText()).not.toContain('Today')
+  await read({
+    West: [
+      ['Item', 'Price'],
+      ['115', 12],
+    ],
+  })
+  expect(await text('summary')).toContain(
+    '1 price counts only until 2020-01-01, when a later price on file takes effect: 115 (West)',
+  )
 })
 
 test('prices that take effect before the chosen day are named, and what the page advises postpones them', async () => {

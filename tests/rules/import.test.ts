@@ -612,7 +612,7 @@ describe('what is written', () => {
         [inForce],
         '2026-09-25',
       ),
-    ).toEqual({ changed: 0, brandNew: 1, unchanged: 1, ended: [], unpaid: [], early: [] })
+    ).toEqual({ changed: 0, brandNew: 1, unchanged: 1, ended: [], unpaid: [], early: [], followed: [] })
   })
 
   test('names the parts on which nobody earns any more what they do', () => {
@@ -656,7 +656,7 @@ describe('what is written', () => {
 
   // Today is September 25, and the workbook says 9.50 from October 5.
   const change = { day: '2026-09-28', isFirst: false }
-  test.each<[string, Record<string, number | null>, PricePlan['early']]>([
+  test.each<[string, Record<string, number | null>, PricePlan['early'], followedOn?: string]>([
     ['nothing on file', {}, []],
     ['in force already', { '2026-05-01': 9.5 }, []],
     ['in force since today', { '2026-05-01': 8, '2026-09-25': 9.5 }, []],
@@ -667,11 +667,16 @@ describe('what is written', () => {
     ['coming on the same day', { '2026-05-01': 8, '2026-10-05': 9.5 }, []],
     ['another price coming', { '2026-05-01': 8, '2026-09-28': 9 }, []],
     ['the price in force, once more', { '2026-05-01': 9.5, '2026-09-28': 9.5 }, []],
-  ])('tells which prices take effect earlier than the import says: %s', (_, onFile, early) => {
+    ['the same price later, then another', { '2026-10-07': 9.5, '2026-10-09': 9, '2026-10-11': 8 }, [], '2026-10-09'],
+  ])('tells which prices take effect earlier than the import says, or are followed: %s', (_, onFile, early, day) => {
     const rows = ['Item Price', '115 9.5'].map(row => row.split(' '))
     const prices = Object.entries(onFile).map(([effective_from, price]) => ({ ...inForce, effective_from, price }))
     const parsed = read({ A: rows }, { priceFrom: '2026-10-05' })
-    expect(forecast(parsed, [{ id: 'a', name: 'A' }], [spelled('115')], prices, '2026-09-25').early).toEqual(early)
+    const followed = day ? [{ day, part: '115 (A)' }] : []
+    expect(forecast(parsed, [{ id: 'a', name: 'A' }], [spelled('115')], prices, '2026-09-25')).toMatchObject({
+      early,
+      followed,
+    })
   })
 
   test('without pricing leaves prices alone, and puts spiffs where they are in force', () => {

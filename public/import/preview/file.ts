@@ -113,10 +113,10 @@ async function pricePlan(
   const members = [...parsed.lists.values()].flatMap(list => [...list.values()])
   // If no prices are imported, the plan only tells which incentives would end.
   if (!members.some(({ advi, tech }) => parsed.withPricing || advi === null || tech === null)) return null
-  const day = parsed.withPricing ? parsed.priceFrom : rnToday()
-  /** The prices on file until `day`, if they were read before. */
+  const day = parsed.withPricing && parsed.priceFrom < rnToday() ? parsed.priceFrom : rnToday()
+  /** The prices on file from `day` on, if they were read before. */
   const known = page.PRICES_ON_FILE?.day === day && { data: page.PRICES_ON_FILE.prices, error: null }
-  const prices = known || (await readPrices(day, rnToday()))
+  const prices = known || (await readPrices(day, { andLater: true }))
   if (!prices.error) page.PRICES_ON_FILE = { day, prices: prices.data }
   return { ...forecast(parsed, lists, products, prices.data, rnToday()), unread: prices.error?.message }
 }

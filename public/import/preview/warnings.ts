@@ -27,10 +27,16 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
 
 export function warningsOf({ products, notes, withPricing }: Parsed, plan: PricePlan | null): Markup[] {
   /**
-   * The parts that would lose their price (`ended`) or an incentive (`unpaid`), the prices that take effect earlier than the import says (`early`), and why
-   * the prices on file could not be read (`pricesUnread`).
+   * The parts that would lose their price (`ended`) or an incentive (`unpaid`), the prices that take effect earlier than the import says (`early`) or that
+   * another one on file follows (`followed`), and why the prices on file could not be read (`pricesUnread`).
    */
-  const { ended, unpaid, early, unread: pricesUnread } = plan ?? { ended: [], unpaid: [], early: [] }
+  const {
+    ended,
+    unpaid,
+    early,
+    followed,
+    unread: pricesUnread,
+  } = plan ?? { ended: [], unpaid: [], early: [], followed: [] }
   /**
    * What was noted while the workbook was read. `unread`: cells that nobody can read. `prices`: which column the prices of each list come from.
    * `renamed`: sentences about tables with unknown headings. `skipped`, `history`: tabs that were not read. `matrix`: tabs that are priced for one
@@ -61,6 +67,13 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
       ([day, some]) =>
         html`<b>${counted(some.length, 'price takes', 'prices take')} effect on ${day} already</b>. For a later start, first load the former
           prices ${some.some(({ isFirst }) => isFirst) && '(blank where there was none)'} with that date, then this workbook again`,
+    ),
+    ...[...grouped(followed, ({ day }) => day)].map(
+      ([day, some]) =>
+        html`<b>${counted(some.length, 'price counts', 'prices count')} only until ${day}</b>, when a later price on file takes effect: ${firstFew(
+          some.map(({ part }) => part),
+          6,
+        )}`,
     ),
     unread.length && html`<b>${unreadWords(unread)}</b> — what is on file there stays as it is`,
     ended.length &&
