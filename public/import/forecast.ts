@@ -123,8 +123,8 @@ export function forecast(
   const from = parsed.withPricing ? parsed.priceFrom : today
   /** The ids of the price lists, by name. */
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))
-  /** The ids of the products, by part number and by short number. */
-  const productIds = bySpelling(products)
+  /** The ids of the products, by part number: short numbers were replaced when the workbook was read. */
+  const productIds = new Map(products.map(({ part_no, id }) => [part_no, id]))
   /** The prices of each product on each list. */
   const onFile = grouped(prices, row => keyOf(row.price_list_id, row.product_id))
   for (const [name, members] of parsed.lists) {

@@ -789,9 +789,21 @@ test('a list that lost its zeros on the way changes the parts on file, once some
     aProduct('0050', { description: 'Cleaner' }),
     aProduct('0060'),
     aProduct('310'),
+    aProduct('K7-5', { part_short: 'K7' }),
+    aProduct('M1', { part_short: 'S1' }),
+    aProduct('M2', { part_short: 'S1' }),
   ])
   for (const part of parts) await aPrice(list, part, 9.5)
-  const rows: Cells = [['Item', 'Price'], ['50', 4], ['60'], ['70'], ['310', null], ['311', 5_555_444_433_332_222]]
+  const rows: Cells = [
+    ['Item', 'Price'],
+    ['50', 4],
+    ['60'],
+    ['70'],
+    ['310', null],
+    ['311', 5_555_444_433_332_222],
+    ['K7', 5],
+    ['S1', 6],
+  ]
   const book = readWorkbook(workbook({ West: rows }))
   // Merged cells: one price for three parts.
   book.Sheets.West!['!merges'] = [{ s: { r: 1, c: 1 }, e: { r: 3, c: 1 } }]
@@ -811,12 +823,16 @@ test('a list that lost its zeros on the way changes the parts on file, once some
   expect(await page.getByLabel('What 50 is').locator('option:checked').innerText()).toBe('is 0050 — Cleaner')
   await page.getByLabel('What 60 is').selectOption('is a new part')
   await page.locator('#apply:enabled').waitFor()
-  await applied()
+  expect(await text('summary')).toContain('1 part(s) are NEW to the catalogue and will be created')
+  expect(await sum('of those, actually changing')).toBe('3 changing · 4 new to a list · 0 unchanged')
+  expect(await applied()).toContain('3 changed, 4 new to a list, 0 unchanged')
   expect((await pricesOnFile()).filter(({ day }) => day === today).map(({ part, price }) => [part, price])).toEqual([
     ['0050', 4],
     ['310', null],
     ['311', null],
     ['60', 4],
     ['70', 4],
+    ['K7-5', 5],
+    ['S1', 6],
   ])
 })

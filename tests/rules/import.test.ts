@@ -298,6 +298,15 @@ describe('a workbook', () => {
     ])
     expect([...notes.newParts]).toEqual(['S1', 'N-1'])
     expect(notes.dupes).toBe(1)
+
+    // On a plain list, only a short number is read as another one, and only if nothing speaks for two parts.
+    const shorts = [spelled('0050'), spelled('60'), ...['50', '60', '70'].map(short => spelled(`${short}-5`, short))]
+    const list = read(
+      { A: [['Item'], ...['12*5', 'k7', 'S1', '50', '60', '70', '70-5'].map(part => [part])] },
+      { catalogue: [...catalogue, ...shorts] },
+    )
+    expect([...list.lists.get('A')!.keys()]).toEqual(['12*5', 'K7-5', 'S1', '50', '60', '70', '70-5'])
+    expect([[...list.notes.newParts], [...list.notes.twins.keys()]]).toEqual([['S1', '70'], ['50']])
   })
 
   test('reads each table of a tab by its own headings, and no note as a part', () => {

@@ -103,7 +103,7 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
         .map(([written, part]) => `${written} → ${part}`)
         .join(', ')}`,
     newParts.size &&
-      html`<b>${newParts.size} part(s) on the matrix are NEW to the catalogue and will be created</b> — ${'check none is a spelling of a part already there'}: ${[...newParts].join(', ')}`,
+      html`<b>${newParts.size} part(s)${matrix.length > 0 && ' on the matrix'} are NEW to the catalogue and will be created</b> — ${'check none is a spelling of a part already there'}: ${[...newParts].join(', ')}`,
     dupes && html`${dupes} duplicate part number(s) within a sheet — first occurrence wins`,
     dates.length &&
       html`<b>${dates.length} part number(s) were turned into a date by the spreadsheet and are left out</b>: ${lost.join(

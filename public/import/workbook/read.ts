@@ -10,13 +10,14 @@ import {
   type Columns,
   type Key,
 } from './headings.ts'
-import { asSpelled, foldOnto, twinsIn, type Spelled } from './spelling.ts'
+import { asSpelled, foldOnto, lengthen, twinsIn, type Spelled } from './spelling.ts'
 import type { Tab } from './tabs.ts'
 import {
   figureIn,
   isRemark,
   isTotal,
   parseContains,
+  partKey,
   textIn,
   toCents,
   writtenIn,
@@ -101,7 +102,7 @@ export interface Parsed {
     folded: Map<string, string>
     /** New part numbers that differ from some on file only by leading zeros, each with the parts that it may mean. */
     twins: Map<string, Spelled[]>
-    /** Part numbers of a matrix (a tab that is priced for one group of dealers) that the catalogue lacks. */
+    /** Part numbers of a matrix (a tab that is priced for one group of dealers) that the catalogue lacks, and those that `lengthen` leaves short. */
     newParts: Set<string>
   }
   /** Whether prices are imported, and not only products and spiffs. */
@@ -159,11 +160,20 @@ export function readTabs(
       newParts: new Set(),
     },
   }
+  /** The part numbers on the price lists, as `partKey` compares them. */
+  const listed = tabs.flatMap(({ kind, headings, rows }) => {
+    const column = columnsOf(headings, null).at.get('part_no')!
+    return kind === 'list' ? rows.map(row => partKey(textIn(row[column]))) : []
+  })
   /**
-   * Functions that look up a part number of the workbook in the catalogue. `fold`: one from a tab that is priced for one group of dealers. `spelled`:
-   * one with other capitals or blanks. `twinsOf`: parts that differ from it only by leading zeros.
+   * Functions that look up a part number of the workbook in the catalogue. `fold`: one from a price list, or from a tab that is priced for one group of
+   * dealers (`matrix`). `spelled`: one with other capitals or blanks. `twinsOf`: parts that differ from it only by leading zeros.
    */
-  const [fold, spelled, twinsOf] = [foldOnto(catalogue), asSpelled(catalogue), twinsIn(catalogue)]
+  const [fold, spelled, twinsOf] = [
+    { matrix: foldOnto(catalogue), list: lengthen(catalogue, new Set(listed)) },
+    asSpelled(catalogue),
+    twinsIn(catalogue),
+  ]
   /** The catalogue's part number for one of the workbook. If some on file differ only by leading zeros, it is the one that somebody has chosen. */
   const partOf = (written: string) => {
     const part = spelled(written)
@@ -174,7 +184,7 @@ export function readTabs(
   for (const tab of tabs) {
     if (tab.kind === 'skipped' || tab.kind === 'history') PARSED.notes[tab.kind].push(tab.name)
     if (tab.kind === 'oem') tab.n = readOem(tab, PARSED, partOf)
-    if (tab.kind === 'list' || tab.kind === 'matrix') tab.n = readList(tab, PARSED, fold, partOf)
+    if (tab.kind === 'list' || tab.kind === 'matrix') tab.n = readList(tab, PARSED, fold[tab.kind], partOf)
   }
   for (const part of PARSED.oem.keys()) {
     const product = PARSED.products.get(part)
@@ -314,7 +324,7 @@ function readList(
       readCells.note(written)
       continue
     }
-    const spelled = isMatrix ? fold(written) : { part_no: written, isNew: false }
+    const spelled = fold(written)
     const part = partOf(spelled.part_no)
     if (spelled.part_no !== written) notes.folded.set(written, part)
     if (spelled.isNew && part === spelled.part_no) notes.newParts.add(part)

@@ -38,6 +38,23 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
 }
 
 /**
+ * Finds the catalogue's part for a short number on a price list. `isNew`: the number becomes a part of its own, because several parts have that short
+ * number, or the workbook lists the part itself, too (`listed`, by `partKey`). Any other number stays as it is written.
+ */
+export function lengthen(catalogue: Spelled[], listed: Set<string>): ReturnType<typeof foldOnto> {
+  const withoutZeros = (part: string) => normPart(partKey(part))
+  /** The catalogue's part numbers, without leading zeros. None of them is taken for a short number: the page asks about lost zeros. */
+  const numbers = new Set(catalogue.map(({ part_no }) => withoutZeros(part_no)))
+  /** The parts of the catalogue, by their short number. */
+  const shorts = grouped(catalogue, ({ part_short }) => partKey(part_short))
+  return written => {
+    const [part, ...others] = numbers.has(withoutZeros(written)) ? [] : (shorts.get(partKey(written)) ?? [])
+    const isNew = !!part && (others.length > 0 || listed.has(partKey(part.part_no)))
+    return { part_no: part && !isNew ? part.part_no : written, isNew }
+  }
+}
+
+/**
  * A part number as the catalogue spells it. A new part gets the spelling that comes first in the workbook. Capitals and blanks make no difference.
  */
 export function asSpelled(catalogue: Spelled[]): (written: string) => string {
