@@ -153,7 +153,7 @@ test('a part number nobody knows is asked about once, and remembered for the cat
 })
 
 test('another rooftop of the same name is a store of its own, unless somebody says otherwise', async () => {
-  const alder = await aStore(site.backend, territory, { name: 'Alder Ford' })
+  const alder = await aStore(site.backend, territory, { name: 'Alder Ford', archived_at: '2026-05-01' })
   await add('rn_account_settings', { account_id: alder.id, account_no: '410' })
   await open()
   await drop({ 'Alder Ford West 2026.xlsx': runsheetBook({ name: 'Alder Ford', account_no: '460' }) })
@@ -161,6 +161,7 @@ test('another rooftop of the same name is a store of its own, unless somebody sa
     'Alder Ford is already here as 410 and this card says 460, so it is another store: created as Alder Ford West',
   ).waitFor()
   await page.getByRole('button', { name: "update 410's account instead" }).click()
+  await line('updates existing').getByText('the account is retired').waitFor()
   await line('updates existing').getByRole('button', { name: 'make it a second store' }).click()
   await line('creates it').waitFor()
   await imported()
