@@ -213,8 +213,19 @@ test('each step fails alone and is named, and pressed again the import does what
 test('a store whose settings did not land takes the card’s terms at the next try, and nobody is said to be asked', async () => {
   await open()
   await drop(card())
-  site.line.by(refusing('rn_account_settings', 'POST'))
-  await imported('Import finished with failures')
+  const [refuse, held] = [refusing('rn_account_settings', 'POST'), gate()]
+  site.line.by(async (call, pass) => {
+    if (call.method !== 'GET') await held.opened
+    return refuse(call, pass)
+  })
+  await page.getByRole('button', { name: 'Import 1 account' }).click()
+  // What became of the import is still there for somebody who was on the list when it ended.
+  await page.locator('#newCrumb .toList').click()
+  await page.locator('#v-list.on').waitFor()
+  held.open()
+  await quiet(page)
+  await page.locator('#newAccount').click()
+  await page.locator('#bulkBanner', { hasText: 'Import finished with failures' }).waitFor()
   site.line.by()
   await line('updates existing').waitFor()
   expect(await words(page, '#cardRows')).not.toContain('asks for approval')

@@ -21,19 +21,20 @@ function emptyPane(): void {
   $('bulkOut').replaceChildren()
 }
 
-/** Forgets the files that were dropped last, unless they are being read or imported just now. */
+/** Whether files are being read or imported just now, or nobody has seen yet how that has ended. */
+export const isToBeSeen = (): boolean => bulk.isBusy || bulk.isUnseen
+
+/** Forgets the files that were dropped last, unless they are still to be seen. */
 export function clearImport(): void {
-  if (bulk.isBusy) return
+  if (isToBeSeen()) return
   emptyPane()
   boxOf('bulkFiles').value = ''
   tell('bulkSays', '')
 }
 
-export const isImporting = (): boolean => bulk.isBusy
-
 /** Whether somebody has typed or chosen something for the import, and hasn't imported it. A running import goes on while other views show. */
 export const hasUnsavedReview = (): boolean =>
-  !bulk.isBusy && ((bulk.isTyped && cardsToImport(bulk.CARDS).length > 0) || !!bulk.EQUIP?.isChosen)
+  !isToBeSeen() && ((bulk.isTyped && cardsToImport(bulk.CARDS).length > 0) || !!bulk.EQUIP?.isChosen)
 
 /** Whether accounts and catalogue were read from the backend: cards are not matched to the device's older copy. */
 const isDataRead = () => page.LIST_READ && page.PRODUCTS_READ

@@ -1,6 +1,6 @@
 // What the import of runsheets knows: the cards from the files that were dropped last, and what was answered about them. It is gone when the page
 // closes.
-import { assign } from '../../theme/index.ts'
+import { $, assign } from '../../theme/index.ts'
 import { bringsOnlyCalls } from '../runsheet/past.ts'
 import { isWithheld, page } from '../state.ts'
 import type { KnownAccount, OnFile, ReviewRow } from './cards.ts'
@@ -27,6 +27,8 @@ export const bulk = {
   isBusy: false,
   /** Whether something is being written. Whoever leaves the page meanwhile is asked first. */
   isWriting: false,
+  /** Whether the last reading or import ended while something else was on the screen, and nobody has looked at it since. */
+  isUnseen: false,
 }
 
 /** What cards are compared with: all that the page knows of the accounts, and the accounts that this import has made. */
@@ -48,6 +50,6 @@ export async function whileBusy(work: () => Promise<unknown>, isWriting = true):
   try {
     await work()
   } finally {
-    assign(bulk, { isBusy: false, isWriting: false })
+    assign(bulk, { isBusy: false, isWriting: false, isUnseen: !$('importPane').checkVisibility() })
   }
 }

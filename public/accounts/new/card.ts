@@ -2,7 +2,8 @@
 import { guardUnsavedWork, tell, typedIn, whyUnreadIn } from '../../page/index.ts'
 import { askDiscard, hasUnsavedInput, markClean, norm } from '../../session/index.ts'
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
-import { clearImport, hasUnsavedReview, isImporting, wireImport } from '../bulk/pane.ts'
+import { clearImport, hasUnsavedReview, isToBeSeen, wireImport } from '../bulk/pane.ts'
+import { bulk } from '../bulk/state.ts'
 import { liveContacts, seedContacts } from '../contacts/editor.ts'
 import { whyUntitled } from '../contacts/records.ts'
 import { sayOnList } from '../list/done.ts'
@@ -34,6 +35,7 @@ function showWay(way: string): void {
     button.ariaPressed = String(button.dataset.way === way)
   $('typePane').hidden = way !== 'type'
   $('importPane').hidden = way !== 'import'
+  if (way === 'import') bulk.isUnseen = false
 }
 
 function openNew(): void {
@@ -41,8 +43,8 @@ function openNew(): void {
   // A store that was pressed in the list, and is still being read, doesn't open any more.
   closeDetail()
   clearImport()
-  // Somebody who comes back during an import wants to see how far it is.
-  showWay(isImporting() ? 'import' : 'type')
+  // Somebody who comes back during an import, or after it, wants to see how far it is, or how it has ended.
+  showWay(isToBeSeen() ? 'import' : 'type')
   crumb('newCrumb', 'New')
   $('newTitle').textContent = `New account — territory ${page.TERR!.name}`
   $('newSub').textContent = isDistributor() ? subtitles.create : subtitles.ask
