@@ -434,6 +434,18 @@ describe('a frequency', () => {
     expect(await plan()).toEqual(before)
   })
 
+  test('that had no answer is on the plan if it was saved, and otherwise may have been', async () => {
+    await repeating('Alpha', 4, '2026-09-28')
+    const page = await calendar()
+    await settles(() => onDay(page, '09-28')).toBe('Alpha every 4 wk')
+    site.line.by(losing('rpc/rn_series_change'))
+    await choose(page, callOn(page, '09-28').locator('.freq'), '6 wks')
+    await settles(() => message(page)).toBe('Alpha is every 6 weeks from 9/28.')
+    await site.line.cut()
+    await choose(page, callOn(page, '09-28').locator('.freq'), 'No frequency')
+    await settles(() => words(page, '#freqMsg')).toMatch(/^No answer, so it may or may not have been done\./)
+  })
+
   test.each(['No frequency', 'Weekly'])('is not changed on a card that has gone meanwhile: %s', async name => {
     const alpha = await repeating('Alpha', 4, '2026-09-28')
     const page = await calendar()
