@@ -2,7 +2,7 @@
 import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
 import { boxOf, client, tell, whyUnreadIn, withViewLocked } from '../page/index.ts'
 import { numberIn, openWorkbook, RN_CANON, rnCanonRow, rnIsRealDate, rnLoadCanon, sum } from '../session/index.ts'
-import { $, assign, counted } from '../theme/index.ts'
+import { $, assign, counted, html, type Markup } from '../theme/index.ts'
 import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
 import { readTerritory } from './reads.ts'
 import { isProblem, showResult, type Outcome } from './report.ts'
@@ -114,10 +114,11 @@ const whyNotSaved = (error: unknown) =>
     ? 'NOT saved — it is open in Excel (or another program). Close it and press Update my cards again.'
     : `NOT saved: ${problemOf(error)}`
 
-function closingWords(outcomes: Outcome[]): string {
+function closingWords(outcomes: Outcome[]): Markup {
   const updated = outcomes.filter(({ state }) => state === 'updated').length
   const problems = outcomes.filter(isProblem).length
   const unwritten = sum(outcomes.map(outcome => outcome.unwritten))
+  const held = sum(outcomes.map(outcome => outcome.held))
   const left = [
     problems > 0 && `${counted(problems, 'card')} left alone`,
     unwritten > 0 && `${counted(unwritten, 'visit')} not written`,
@@ -129,5 +130,8 @@ function closingWords(outcomes: Outcome[]): string {
     // The list can be long, and its totals stand below it.
     left.length > 0 && `${left.join(', ')}: the list below says why.`,
   ]
-  return words.filter(Boolean).join(' ') || 'Done. No card needed anything added.'
+  return html`${words.filter(Boolean).join(' ') || (!held && 'Done. No card needed anything added.')}${
+    held > 0 &&
+    html` <span class="gold">${counted(held, 'visit')} held beside a row some days earlier: the list below says which.</span>`
+  }`
 }

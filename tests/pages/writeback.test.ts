@@ -83,6 +83,12 @@ test('a card comes back with the call on it, and needs nothing the next time', a
   await page.getByText('Done. No card needed anything added.').waitFor()
   expect(await words(page, '#cards')).toContain('no change')
 
+  await called('2026-10-14', { part_no: '5068', counted: 4 })
+  await choose(page, [fileName, updated])
+  await settles(() => words(page, '#msg')).toBe(
+    '1 visit held beside a row some days earlier: the list below says which.',
+  )
+
   // A part that the card has no column for.
   await called('2026-10-23', { part_no: '5099', counted: 3 })
   await choose(page, [fileName, updated])
