@@ -140,8 +140,10 @@ test('of two load tickets, the one whose button was pressed last is discarded', 
   await page.locator('#rnConfYes').waitFor()
   land()
   await quiet(page)
+  site.line.by(losing('rn_stock_docs', 'DELETE'))
   await page.locator('#rnConfYes').click()
   await settles(tickets).toMatchObject([{ id: stays.id }])
+  await settles(() => page.locator('#loadsWait li').count()).toBe(1)
 })
 
 test('from an iPad, which heads a table on its first sheet alone, each row of a printed ticket brings its headings along', async () => {

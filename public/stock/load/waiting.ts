@@ -1,6 +1,6 @@
 // The van's load tickets that are not received yet: as a list, and as a notice in the heading of the stock on hand.
 import type { Row } from '../../data/index.ts'
-import { client, linesNoted, newest, refusal } from '../../page/index.ts'
+import { client, deleteRefusal, linesNoted, newest } from '../../page/index.ts'
 import { $, counted, draw, html, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { readAtStart } from '../come-in.ts'
 import { addNotice, drawHeading } from '../hand/list.ts'
@@ -127,7 +127,7 @@ async function discard(id: string): Promise<void> {
   if (!(await rnConfirm(`Discard the load ticket of ${doc_date}?\n\n${goes}${begun}${rides}`))) return
   // oxlint-disable-next-line fieldhand/one-way -- discards a load after a question
   const deleted = await client.from('rn_stock_docs').delete().eq('id', id).eq('status', 'draft').select('id')
-  if (refusal(deleted))
+  if (await deleteRefusal(deleted, 1, () => client.from('rn_stock_docs').select('id').eq('id', id)))
     await rnSay(
       'Not discarded',
       deleted.error?.message ?? 'It may have been pulled or received since this list was drawn.',
