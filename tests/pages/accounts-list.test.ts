@@ -459,9 +459,7 @@ describe('a new account', () => {
     await page.locator('#m_people [data-column=email]').nth(1).fill('parts@gray.example')
     site.line.by(losing('rn_account_requests'))
     await press(page)
-    await settles(() => text(page, '#createMsg')).toBe(
-      'No connection — the request was not sent. Try again when you have signal.',
-    )
+    await settles(() => text(page, '#createMsg')).toMatch(/^No answer, so it may or may not have gone through/)
     site.line.by()
     await page.locator('#m_phone').fill('555 0100')
     await press(page)

@@ -269,7 +269,7 @@ test('an answer that was lost is no second note, and no second request', async (
     return isLost ? undefined : reply
   })
   await write(page, '2026-10-01', 'Van service')
-  await said(page, 'noteMsg').toBe('No connection — nothing was saved.')
+  await said(page, 'noteMsg').toBe('No connection — it may or may not be saved. Press again.')
   await press(page, 'noteCancel')
   site.line.by()
   await write(page, '2026-10-01', 'Van service')

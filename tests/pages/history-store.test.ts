@@ -105,7 +105,7 @@ test('what sold and what it made, by call and by month, against the repair order
   await site.line.cut()
   await period.fill('48')
   await period.press('Tab')
-  await says(page).toContain('Not saved: ')
+  await says(page).toContain('No answer')
   await site.line.mend()
   // Meanwhile the rep has counted again, and the report has a column more. Who goes on typing isn't interrupted.
   await counted('2025-09-20', 8)

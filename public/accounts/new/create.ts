@@ -1,6 +1,6 @@
 // Makes an account at once, or asks the distributor for it. If the button is pressed again, no second account is made.
 import { asJson, inDoubt, isLive, saveRows, type FormRow } from '../../data/index.ts'
-import { client, refusal } from '../../page/index.ts'
+import { client, refusal, whyNot } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { liveContacts, saveContacts } from '../contacts/editor.ts'
 import type { Contact } from '../contacts/records.ts'
@@ -77,7 +77,7 @@ export async function requestAccount(id: string, name: string): Promise<string |
   // An earlier press was saved without an answer. Its request is replaced, because the form may have changed since.
   // oxlint-disable-next-line fieldhand/one-way -- this form's own request, which is sent again below
   if (waiting.some(one => one.id === id)) await table().delete().eq('id', id)
-  const { error, status } = await table().insert({
+  const answer = await table().insert({
     id,
     ...distributorAndTerritory(),
     name,
@@ -85,6 +85,5 @@ export async function requestAccount(id: string, name: string): Promise<string |
     contacts: asJson(liveContacts('m_')),
     requested_by: page.ME!.id!,
   })
-  if (!error || error.code === idExists) return null
-  return status === 0 ? noSignal : `Could not send it: ${error.message}`
+  return !answer.error || answer.error.code === idExists ? null : whyNot('Could not send it', answer)
 }

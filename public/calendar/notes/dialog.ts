@@ -73,7 +73,7 @@ const sayValue: SayValue = (field, stands) =>
 async function writeNote(text: NoteText): Promise<string | null> {
   /** Whether a note says what was to be saved. */
   const isDone = (note: NoteText | null) => note?.day === text.day && note.body === text.body
-  const lostWords = 'No connection — nothing was saved.'
+  const lostWords = 'No connection — it may or may not be saved. Press again.'
   if (NOTE_EDIT) {
     const { day, body } = NOTE_EDIT
     const row = { key: { id: noteId }, now: text, known: { day, body } }

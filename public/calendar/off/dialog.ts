@@ -79,7 +79,9 @@ async function sendRequest(days: DaysOff): Promise<string | null> {
   if (status) return error.message
   /** Tells whether the request has arrived, although it had no answer. */
   const after = await openRequests(days)
-  return after.data?.some(({ id }) => id === request.id) ? null : NOT_SENT
+  return after.data?.some(({ id }) => id === request.id)
+    ? null
+    : 'No connection — it may or may not be sent. Press again.'
 }
 
 async function askTimeOff(): Promise<void> {

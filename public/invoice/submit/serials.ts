@@ -1,7 +1,7 @@
 // The dialog for the serial numbers of machines that an invoice sells. They are entered before the store signs, because a signed invoice's lines
 // can't change.
 import { saveRows } from '../../data/index.ts'
-import { client, manyMachinesWarning, tell, withButtonOff, withDialogLocked } from '../../page/index.ts'
+import { client, manyMachinesWarning, tell, whyNot, withButtonOff, withDialogLocked } from '../../page/index.ts'
 import { closeModal, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
 import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
@@ -70,13 +70,13 @@ async function writeSerials(): Promise<string | null> {
     const isSame = typed.join('\n') === serialsOf(line).join('\n')
     const serials = isSame ? known : typed.some(Boolean) ? typed : null
     const row = { key: { id }, now: { serials }, known: { serials: known } }
-    const { error } = await saveRows(
+    const answer = await saveRows(
       client,
       'rn_invoice_lines',
       [row],
       (_, stands) => `${part_no} has ${(stands as string[] | null)?.join(', ') ?? 'none'} now`,
     )
-    if (error) return `Not saved: ${error.message}`
+    if (answer.error) return whyNot('Not saved', answer)
     line.serials = serials
   }
   return null

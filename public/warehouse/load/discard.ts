@@ -1,5 +1,5 @@
 // Discards a load that its rep doesn't want any more.
-import { client } from '../../page/index.ts'
+import { client, whyNot } from '../../page/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { loadQueue } from '../queue/read.ts'
 import { loadRound } from '../round/read.ts'
@@ -26,7 +26,11 @@ async function discard(id: string): Promise<void> {
     return isShowing('sheet') ? backToQueue() : undefined
   }
   takeFromQueue()
-  say(error ? `Not discarded: ${error.message}` : 'Not discarded — it may have been received or discarded already.')
+  say(
+    error
+      ? whyNot('Not discarded', { error, status })
+      : 'Not discarded — it may have been received or discarded already.',
+  )
 }
 
 async function askDiscard(): Promise<void> {
