@@ -446,6 +446,21 @@ describe('a frequency', () => {
     await settles(() => words(page, '#freqMsg')).toMatch(/^No answer, so it may or may not have been done\./)
   })
 
+  test('taken away on a card leaves that call, also where the plan was read again since', async () => {
+    await repeating('Alpha', 4, '2026-09-28')
+    site.line.by(refusing('rn_last_visit'))
+    const page = await calendar()
+    await settles(() => onDay(page, '09-28')).toBe('Alpha every 4 wk')
+    await quiet(page)
+    await callOn(page, '09-28').locator('.freq').click()
+    site.line.by()
+    await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+    await quiet(page)
+    await page.locator('#mFreq').getByRole('button', { name: 'No frequency', exact: true }).click()
+    await settles(() => message(page)).toBe('Alpha has no frequency now — 9/28 stays as a one-off.')
+    expect(await plan()).toEqual(['09-28'])
+  })
+
   test.each(['No frequency', 'Weekly'])('is not changed on a card that has gone meanwhile: %s', async name => {
     const alpha = await repeating('Alpha', 4, '2026-09-28')
     const page = await calendar()

@@ -24,9 +24,12 @@ async function isOnFile(account: string, weeks: number | null, day: string | nul
  */
 export async function writeFrequency(account: string, weeks: number | null, pressed?: Call): Promise<string | null> {
   const own = callsOf(account)
+  // The plan may have been read again since the dialog was opened. The call has to be there still, on the day that the dialog names.
+  const call = own.find(({ id, planned_on }) => id === pressed?.id && planned_on === pressed.planned_on)
+  if (pressed && !call) return CHANGED_WORDS
   /** The store's planned calls, as they are to be after the save. */
-  const calls = pressed ? withFrequency(own, page.SETTINGS.get(account), pressed, weeks, rnToday()) : own
-  const day = (weeks && pressed?.planned_on) || null
+  const calls = call ? withFrequency(own, page.SETTINGS.get(account), call, weeks, rnToday()) : own
+  const day = (weeks && call?.planned_on) || null
   const answer = await changeSeries(account, weeks, day, calls)
   if (!answer.status) return (await isOnFile(account, weeks, day)) ? null : NO_ANSWER
   return answer.error || answer.data?.length ? refusal(answer) : CHANGED_WORDS
