@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { resetLink } from '../../backend/auth/reset.ts'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
 import { copied, givePassword, holdTime, quiet, settles as soon, tablet } from './kit.ts'
 import { late } from './line.ts'
@@ -493,6 +493,24 @@ describe('a territory’s day', () => {
     expect(await page.locator('#terrRows tr').count()).toBe(0)
     await page.locator('#v-orgterr .orgBack').click()
     expect([await heading(page), query(page)]).toEqual(['Territory 12', ''])
+  })
+
+  test('a rep who may see every territory opens another one from her Home, and comes back', async () => {
+    const page = await enter(rep)
+    const others = page.getByLabel('Other territories')
+    await soon(() => heading(page)).toBe('Territory 12')
+    expect(await others.isVisible()).toBe(false)
+
+    await aGrant(site.backend, String(territories['12'].distributor_id), 'fieldhand', 'see_all_territories')
+    await page.reload()
+    await others.selectOption('Territory 05')
+    await soon(() => heading(page)).toBe('Territory 05')
+    const { id } = territories['05']
+    await soon(() => query(page)).toBe(`?t=${id}`)
+    expect(await tile(page, 'visits').getAttribute('href')).toBe(`visit.html?t=${id}`)
+    expect(await others.locator('option').allTextContents()).toEqual(['Other territories', 'Territory 12'])
+    await page.goBack()
+    await soon(() => heading(page)).toBe('Territory 12')
   })
 
   test('a manager who runs a territory finds it above the distributor’s, read once', async () => {
