@@ -725,14 +725,15 @@ describe('requests', () => {
     expect(await says(page, 'reqNone')).toBe('Nothing is waiting.')
   })
 
-  test('a special order of the only admin gets on in the rep’s name, where there is a rep', async () => {
+  test('a special order of the only admin gets on in the name of a rep, whom a territory without one is given first', async () => {
     await ask('rn_special_orders', marsh.ann, { account_id: marsh.alder.id, part_no: 'X-1', qty: 2 })
     const dunn = await aStore(site.backend, marsh.t01, { name: 'Dunn Auto' })
     await ask('rn_special_orders', marsh.ann, { account_id: dunn.id, part_no: 'Y-2', qty: 1 })
     const page = await open(marsh.ann, 'orgreq')
-    await soon(() => row(page, 'Y-2').locator('small').innerText()).toBe(
-      'You raised this one, so somebody else has to approve it.',
+    await soon(() => row(page, 'Y-2').locator('small').innerText()).toMatch(
+      /^You raised this one, so somebody else has to approve it\. If nobody else can, add a rep \(role “Fieldhand”\) to this territory under Users, then decline/,
     )
+    expect(await row(page, 'X-1').locator('small').innerText()).toContain('If nobody else can, decline this and')
     answer(page, '')
     const way = await row(page, 'X-1').getByRole('link', { name: 'Inventory › Special orders' }).getAttribute('href')
     await pressIn(page, 'X-1', 'Decline')

@@ -60,17 +60,18 @@ const OWN_WORDS = 'You raised this one, so somebody else has to approve it'
 
 /**
  * Says below one's own request why Approve is off: a tablet doesn't show the button's title. An admin may be the only one who can approve. For a
- * special order the way out is the rep's name, if the territory has a rep.
+ * special order the way out is the name of the territory's rep. If there is none, the admin adds one first.
  */
 function ownNote({ kind, territory_id }: Row<'rn_open_requests'>): Markup {
   const hasRep = page.PROFS.some(
     ({ id, role, territory_id: own }) => own === territory_id && id !== page.ME?.id && rnRepsTerritory(role),
   )
+  const addRep = html`add a rep (role “Fieldhand”) to this territory under <a href="app.html?v=orgusers">Users</a>, then`
   const wayOut =
     kind === 'special_order' &&
-    hasRep &&
+    (hasRep || !page.FAILED.has('profiles')) &&
     rnIsAdmin(page.ME?.role) &&
-    html` If nobody else can, decline it and ask again in the rep’s name: under
+    html` If nobody else can, ${!hasRep && addRep} decline this and ask again in the rep’s name: under
       <a href="stock.html?t=${territory_id}">Inventory › Special orders</a>, choose the rep under “For”.`
   return html`<small class="gold">${OWN_WORDS}.${wayOut}</small>`
 }
