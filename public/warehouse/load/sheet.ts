@@ -1,6 +1,6 @@
 // Draws the sheet on which the warehouse notes what it has pulled for a load.
 import { drawRows, linesNoted } from '../../page/index.ts'
-import { rnKeypad, tidy } from '../../session/index.ts'
+import { rnIsAdmin, rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, type Load } from '../state.ts'
 import { totals } from './figures.ts'
@@ -18,7 +18,7 @@ export function whoAsksDiscard({ id, status }: Load): string | null {
   return ask ? ask.discard_requested_by_name || 'The rep' : null
 }
 
-function stateOf({ status, verified_at, pulled_at, notes }: Load): Markup {
+function stateOf({ status, verified_at, pulled_at, pulled_by, notes }: Load): Markup {
   if (status === 'posted') return html`Posted — this load is on the van.`
   const noted = linesNoted(notes)
   if (!page.LINES.length && noted > 0) {
@@ -32,9 +32,12 @@ function stateOf({ status, verified_at, pulled_at, notes }: Load): Markup {
       ? html`Verified. The rep receives it onto the van from Inventory.`
       : html`Verified. Nothing left to do here.`
   }
-  return pulled_at
-    ? html`Pulled. It needs a second pair of eyes before it goes on the van.`
-    : html`Enter what you actually pulled — short is fine, it is recorded either way.`
+  if (!pulled_at) return html`Enter what you actually pulled — short is fine, it is recorded either way.`
+  // In a small house, the admin who has pulled the load may be the only one who can verify loads.
+  const mayBeAlone = pulled_by === page.ME!.id && rnIsAdmin(page.ME!.role)
+  return html`Pulled. It needs a second pair of eyes before it goes on the van.${
+    mayBeAlone && ' If nobody else can verify it, the rep has to press Receive on Inventory.'
+  }`
 }
 
 /** The line below the title: the state of the load, and whether somebody asks to discard it. */
