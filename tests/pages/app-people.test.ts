@@ -318,12 +318,16 @@ describe('a territory', () => {
       const token = { method: 'cash', payee_name: 'Bo', paid, claim_week: week_ending }
       await aRow(site.backend, 'rn_spiff_lines', { ...of, run_id: run.id, ...token })
     }
-    const page = await open(admin, 'orgterr')
+    // Rae leaves in mid-week, and Kim has the territory from then on.
+    await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: t12.id, name: 'Kim' })
+    const page = await open(admin, 'orgterr', { now: '2026-09-30T09:00' })
     await manage(page, t05)
     await tick(page, /^Rae/).check()
     await press(page, 'Save', '#mEdit')
-    await soon(() => page.locator('#rnSay').innerText()).toMatch(
-      /^Expenses are left on the check-in of territory 12\s+\$45\.50 for the week ending 10\/02\/2026 and \$40\.00 that was paid out in tokens: saved, but not turned in\. Rae can’t open it/,
+    await soon(async () => (await page.locator('#rnSay').innerText()).replace(/\s+/g, ' ')).toContain(
+      'Expenses are left on the check-in of territory 12 $45.50 for the week ending 10/02/2026 and $40.00 that was paid out in tokens: ' +
+        'saved, but not turned in. Rae can’t open it any more. Turn it in for them from 10/02/2026 on, or have whoever runs the territory now do so. ' +
+        'Tell that person which amounts on it aren’t theirs.',
     )
     await page.locator('#rnSayOk').click()
     expect(await sql('select territory_id from profiles where id = $1', rae.id)).toEqual([{ territory_id: t05.id }])
