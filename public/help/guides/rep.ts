@@ -22,6 +22,7 @@ export const rep: Guide = {
       know: [
         'Without signal, visits and their paper wait under “Saved on this device” on the Visits tab. They are sent once there is signal, Fieldhand is open and you have left that store’s sheet. Everything else needs signal.',
         'Today’s calls and the calendar show only with signal: look at your day before you leave.',
+        'Standing in for a colleague? If your distributor lets you work there, choose their territory on Home under “Other territories”. The tabs then lead to it, and Home leads back to yours.',
         'Change the password that you were given: tap your name at the top.',
       ],
     },
