@@ -217,6 +217,7 @@ export const rep: Guide = {
       ],
       know: [
         'If you don’t turn in a week, the next sheet includes it.',
+        'Did you work a colleague’s stores? What you took and paid out there is on the sheet of their territory, not on yours. If everything on that sheet is yours, turn it in yourself. Otherwise settle it with them.',
         'Forgot an expense? Put it on the next sheet. What comes in or is voided later goes there by itself.',
         'Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them. Where a later week is turned in already, turn the reopened one in again.',
       ],
