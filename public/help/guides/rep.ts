@@ -68,6 +68,7 @@ export const rep: Guide = {
         'You can still change a ticket until the warehouse has pulled it: press Open beside it under “Loads waiting”.',
         'Do you pull your own loads? Press Open under “Loads waiting”, then Start receiving.',
         'To hand parts to another rep, press Transfer. They are on the other van once its rep has signed for them. What others hand you is under “Transfers waiting”: press Sign for it.',
+        'Working a colleague’s stores from your own van? What you sell there is taken off the count of their van. So first transfer those goods to it, and sign for them on the Inventory of that territory.',
       ],
     },
     {
