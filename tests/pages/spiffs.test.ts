@@ -598,9 +598,10 @@ test('a week that could not be read leaves nothing of the last one to copy, and 
 
 test('the accounts lead to where more is entered, and the rings claim is one sheet that is cut in the middle', async () => {
   const birch = await aStore(site.backend, north, { name: 'Birch Auto' })
+  await pays(run, cy, 5, { method: 'cash', paid_for: 'service' })
   await enter(tablet)
   await page.locator('#cAccounts h2').click()
-  expect(await rows('#accountsRows')).toEqual(['Alder Ford 3 $23.75', 'Birch Auto — nothing yet'])
+  expect(await rows('#accountsRows')).toEqual(['Alder Ford 3 $28.75', 'Birch Auto — nothing yet'])
   expect(await words('#accountsDone')).toBe('1 of 2 have something entered for the week ending 10/09/2026')
   await page.locator('#accountsFind').fill(' BIRCH')
   expect([await words('#accountsNote'), await rows('#accountsRows')]).toEqual([
@@ -612,6 +613,7 @@ test('the accounts lead to where more is entered, and the rings claim is one she
   )
   await page.locator('#cAccounts .rnScreenBack').click()
 
+  expect(await words('#otherCash')).toBe("Rings also claims $5.00 of other cash, which isn't on this slip.")
   await page.emulateMedia({ media: 'print' })
   const claims = page.locator('.claim:visible')
   expect(await words('.claim >> nth=0')).toBe(
