@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { discard, unsavedKeys } from '../../public/accounts/incentives/draft.ts'
+import { reportNote } from '../../public/accounts/incentives/grids.ts'
 import { headingOf, sortColumns } from '../../public/accounts/incentives/headings.ts'
 import { oemBrand } from '../../public/accounts/incentives/makers.ts'
 import { chosenColumns, proposeColumns, type ShelfPart } from '../../public/accounts/incentives/propose.ts'
@@ -164,6 +165,10 @@ describe('what an entry pays', () => {
   test('tokens in cash, services by card; a maker’s tokens draw on what it has paid in', () => {
     const totals = count({ black: '10', flush: '2' })
     expect([totals.total, totals.cash]).toEqual([15, 5])
+    // A commission report has no tokens.
+    spiff.DMS_SAID.set('Bo', 10)
+    const { markup } = reportNote('technician', 'Bo', totals.rows[0]!.amounts) as Markup
+    expect(markup).toContain('Agrees with the report')
     expect(groupPots('technician', totals)).toEqual({ spiff: 10, oem: 0 })
     expect(groupPots('technician', count({ black: '0', flush: 'abc', red: '4' }))).toEqual({ spiff: 0, oem: -4 })
   })

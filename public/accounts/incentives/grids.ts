@@ -1,12 +1,13 @@
 // The grids of the Incentives card: a row for each person, a column for each service, amount or token. All figures come from the card's record,
 // `spiff`, and none from the boxes.
-import { money, rnMidday, rnToday, tidy, toCents } from '../../session/index.ts'
+import { money, rnMidday, rnToday, sum, tidy, toCents } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import type { Employee } from '../state.ts'
 import { headingOf } from './headings.ts'
 import {
   colMethod,
   countKey,
+  isCounted,
   isNoFigure,
   shareKey,
   spiff,
@@ -58,10 +59,12 @@ function retireButton({ id, name, retired_at }: Employee): Markup {
         title="Take ${who} off this account's grid -- their payouts keep their name, and they can be brought back">retire</button>`
 }
 
-/** Beside a person's name: what a commission report says that they earned. `total`: what the grid pays them. */
-export function reportNote(person: string, total: number): Markup | false {
+/** Beside a person's name: what a commission report says that they earned. `amounts`: what the grid pays them, by column. */
+export function reportNote(group: CountedGroup, person: string, amounts: number[]): Markup | false {
   const stated = spiff.DMS_SAID.get(person)
   if (stated === undefined) return false
+  // Reports have no tokens.
+  const total = sum(amounts.filter((_, i) => !isCounted(spiff.COLS[group][i]!)))
   const differs = Math.abs(stated - total) > 0.005
   const title = differs
     ? `The report says ${money(stated)}; this grid pays ${money(total)} at its own rates`
@@ -145,7 +148,7 @@ export function gridOf(group: CountedGroup, totals: Totals): Markup {
       <tr><th>Name</th>${columns.map(column => headingCell(column, withMoney ? 2 : 1))}${totalHeadings.map(end => html`<th class="n">${end}</th>`)}</tr>
       ${withMoney && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${totalHeadings.map(() => html`<td></td>`)}</tr>`}
     </thead>
-    <tbody>${people.map((person, i) => personRow(person, cellsOf(person, i), reportNote(person.id, totals.rows[i]!.total)))}</tbody>
+    <tbody>${people.map((person, i) => personRow(person, cellsOf(person, i), reportNote(group, person.id, totals.rows[i]!.amounts)))}</tbody>
     <tfoot><tr><th scope="row">Counted</th>${footTexts(group, totals).map(text => figureCell(text))}</tr></tfoot>
   </table>`
 }

@@ -38,7 +38,7 @@ function paintRows(group: CountedGroup, person?: string): void {
       setText(cells.at(-2), moneyOrDash(row.total - row.cash))
     }
     setText(cells.at(-1), money(row.total))
-    const said = reportNote(spiff.PEOPLE[group][i]!.id, row.total)
+    const said = reportNote(group, spiff.PEOPLE[group][i]!.id, row.amounts)
     if (said) draw(cells[0]!.querySelector('.said')!, said)
   }
 }
