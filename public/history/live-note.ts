@@ -18,7 +18,8 @@ function sourceWords(): Markup {
     account's last card visit — none yet outside proving mode.`
   const testNote = page.WITH_TEST && html`, <span class="gold">counting proving-mode test documents</span>`
   return html`Up to each account's last runsheet visit the figures are the cards; after it they are the app's completed
-  invoices — ${withCommas(calls)} ${calls === 1 ? 'call' : 'calls'} so far${testNote}.`
+  invoices — ${withCommas(calls)} ${calls === 1 ? 'call' : 'calls'} so far${testNote}.
+  Returns are not taken off these invoices.`
 }
 
 /** Says for how many dealers only the old runsheets count, because this login can't read their documents. */
