@@ -141,6 +141,7 @@ describe('a suggested load', () => {
         forecast: 12.5,
         on_hand: 2.5,
         case_qty: 12,
+        need: 18,
         load_qty: 18,
         why: '8 ordered on 4 calls · 12.5 expected on 3 calls ahead · 2.5 on the van',
       },

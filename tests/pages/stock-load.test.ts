@@ -1061,9 +1061,12 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
     '3 lines 31 units 2 full cases',
   ])
   site.line.by()
+  // Another ticket brings 5 of the 19 units of A that the van lacks.
+  await aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: other.id, part_no: 'A', qty_requested: 5 })
   await page.locator('#loadSuggest').click()
   await says(
     '1 line, normal (×1.0), for the calls through Tue, 10/13, 1 re-suggested, 2 of yours left alone.' +
       ' 1 call you are carrying yourself: 1 part counted against the van, 1 already covered by it.',
   )
+  expect(await figures('A')).toEqual(['20', '0', '1', '14', '14'])
 })

@@ -21,12 +21,14 @@ interface Suggested {
   on_hand: number
   case_qty: number | null
   why: string | null
+  /** How many units the van lacks, without those that another ticket brings. */
+  need: number
   /** How many units the van should load. */
   load_qty: number
 }
 
 /** The ticket's line for a suggestion. */
-function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty }: Suggested): LoadLine {
+function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, need, load_qty }: Suggested): LoadLine {
   const cq = caseOf(part_no) ?? case_qty
   const [demand, expected, have, qty] = [committed, forecast, on_hand, load_qty].map(Number) as [
     number,
@@ -38,7 +40,7 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
     demand,
     forecast: expected,
     have,
-    need: Math.max(0, demand + expected - have),
+    need: Number(need),
     cq,
     why: why ?? '',
     from: 'suggest',
