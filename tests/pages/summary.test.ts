@@ -1456,7 +1456,10 @@ test('a special order that is on its way is in no total, and on no paper that is
   })
   await onSheet()
   await summary()
-  expect(await words('#sTotal')).toBe('$135.00')
+  expect([await words('#sTotal'), await words('#sumNote')]).toEqual([
+    '$135.00',
+    '$60.00 of special orders not in the invoice total',
+  ])
   await page.locator('#sumDeliver').click()
   expect(await words('#rnConfirm')).toMatch(
     /^Submit 1 line for delivery\? This raises a document and hands it to the warehouse\. The lines can/,

@@ -83,12 +83,15 @@ export function sumTotals(rounded = 0, isFresh = false): void {
   $('sCredit').textContent = usd(-sum(returns, line => (eachOf(line) ?? 0) * line.ordered!))
   $('sRetWrap').hidden = !returns.length
 
+  // Special orders that haven't arrived: their rows have an amount, but no document bills it yet.
+  const awaited = sum(sales, line => (eachOf(line) ?? 0) * (line.ordered! - line.due))
   const oem = sales.filter(isOem)
   const unpriced = sales.filter(line => !isOem(line) && eachOf(line) === null)
   $('sumNote').textContent = [
     oem.length && `${counted(oem.length, 'OEM line')} → own OEM slip`,
     returns.length && `${counted(returns.length, 'line')} coming back → credit memo`,
     unpriced.length && `${counted(unpriced.length, 'line')} with no price`,
+    awaited > 0 && `${usd(awaited)} of special orders not in the invoice total`,
   ]
     .filter(Boolean)
     .join(' · ')
