@@ -132,6 +132,15 @@ describe('the people of a store', () => {
       'Bo Fox  false',
       'Reed  false',
     ])
+    // With a new number, too, the successor would get what is still owed. The old number is only in the message by then.
+    const bo = await lineOf(page, 'Bo Fox')
+    await bo.locator('[data-column=account_number]').fill('1111')
+    expect(await save(page)).toBe('Saved.')
+    await bo.locator('[data-column=name]').fill('Cy Dean')
+    await bo.locator('[data-column=account_number]').fill('2222')
+    expect(await save(page)).toBe(
+      'Saved. Cy Dean now gets what Bo Fox is still owed. Two people? Type Bo Fox and 1111 again, press Retire, and add Cy Dean.',
+    )
   })
 
   test('are saved from two tabs, each its own change', async () => {

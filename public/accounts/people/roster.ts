@@ -168,13 +168,15 @@ const haveCommonWord = (one: string, other: string) =>
     .split(' ')
     .some(word => norm(other).split(' ').includes(word))
 
-/** Whose account number somebody else may have now, in words: the person's name was typed over, and the number has stayed. */
+/** Who may get somebody else's payouts now, in words: the person's name was typed over, with or without a new account number. */
 export const typedOverWords = (stored: Employee[], now: SavedPerson[]): string[] =>
-  stored.flatMap(({ id, name: was, account_number, retired_at }) => {
-    const name = now.find(person => person.id === id && person.account_number === account_number)?.name ?? was
-    return account_number && !retired_at && !haveCommonWord(name, was)
+  stored.flatMap(({ id, name: was, account_number: number, retired_at }) => {
+    const person = now.find(person => person.id === id)
+    if (!person || !number || retired_at || haveCommonWord(person.name, was)) return []
+    const { name } = person
+    return person.account_number === number
       ? `${name} now has the account number of ${was}. Two people? Type ${was} again, press Retire, and add ${name}.`
-      : []
+      : `${name} now gets what ${was} is still owed. Two people? Type ${was} and ${number} again, press Retire, and add ${name}.`
   })
 
 const lastFour = (account: string) => `••••${account.slice(-4)}`
