@@ -134,12 +134,18 @@ describe('the people of a store', () => {
     ])
     // With a new number, too, the successor would get what is still owed. The old number is only in the message by then.
     const bo = await lineOf(page, 'Bo Fox')
-    await bo.locator('[data-column=account_number]').fill('1111')
-    expect(await save(page)).toBe('Saved.')
+    for (const [number, words] of [
+      ['1111', 'Saved.'],
+      ['3333', 'Saved. Copied for the bank already? Tell it the new number.'],
+      ['3 333', 'Saved.'],
+    ] as const) {
+      await bo.locator('[data-column=account_number]').fill(number)
+      expect(await save(page)).toBe(words)
+    }
     await bo.locator('[data-column=name]').fill('Cy Dean')
     await bo.locator('[data-column=account_number]').fill('2222')
     expect(await save(page)).toBe(
-      'Saved. Cy Dean now gets what Bo Fox is still owed. Two people? Type Bo Fox and 1111 again, press Retire, and add Cy Dean.',
+      'Saved. Cy Dean now gets what Bo Fox is still owed. Two people? Type Bo Fox and 3 333 again, press Retire, and add Cy Dean.',
     )
   })
 

@@ -17,6 +17,7 @@ import {
   KINDS,
   listedAgain,
   missingWords,
+  newNumberWords,
   newPerson,
   personOf,
   singular,
@@ -205,7 +206,8 @@ export const peopleCard: RecordCard<SavedPerson[], Person[]> = {
       const why = `${firstText(nameless)} needs a name. Type it, or remove the line.`
       return { failed: `The people list failed: ${why}`, after: 'Saved', known: was }
     }
-    const notes = typedOverWords(page.EMPLOYEES.get(id) ?? [], now)
+    const stored = page.EMPLOYEES.get(id) ?? []
+    const notes = [...typedOverWords(stored, now), ...newNumberWords(stored, now)]
     const why = await saveEmployees(id, now, was)
     if (why !== null) return { failed: `The people list failed: ${why}`, after: 'Saved' }
     // An error while other cards are redrawn doesn't make the save fail.

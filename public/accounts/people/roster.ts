@@ -1,5 +1,5 @@
 // The people of a store, as plain records: who they are, what is missing of them, and what a workbook says of them.
-import { lostZeros, norm } from '../../session/index.ts'
+import { isPayoutAccount, lostZeros, norm } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { ListLine } from '../record/lists.ts'
 import type { Employee } from '../state.ts'
@@ -181,23 +181,37 @@ export const typedOverWords = (stored: Employee[], now: SavedPerson[]): string[]
 
 const lastFour = (account: string) => `••••${account.slice(-4)}`
 
-/** A person whose payout account an import changes. */
+type Payee = Pick<SavedPerson, 'id' | 'name' | 'account_number'>
+
+/** A person whose payout account changes. */
 interface AccountChange {
   id: string
   name: string
-  /** The number of the payout account before the import. */
+  /** The number of the payout account before that. */
   was: string
-  /** The number of the payout account after the import. */
+  /** The number of the payout account after that. */
   now: string
 }
 
-/** The people whose payout account an import changes. */
-export const accountChanges = (before: Person[], after: Person[]): AccountChange[] =>
-  after.flatMap(({ id, name, account_number: now }) => {
+/** The people whose payout account changes. */
+export const accountChanges = (before: Payee[], after: Payee[]): AccountChange[] =>
+  after.flatMap(({ id, name, account_number }) => {
     const was = before.find(person => person.id === id)?.account_number ?? ''
+    const now = account_number ?? ''
     const isSame = was.replace(/\D/g, '') === now.replace(/\D/g, '')
     return was && !isSame ? { id, name, was, now } : []
   })
+
+/**
+ * What to say after a save that gives people other account numbers: the list for the bank may have been copied with the old ones. Where a name was
+ * typed over, `typedOverWords` says more.
+ */
+export function newNumberWords(stored: Payee[], now: Payee[]): string[] {
+  const samePeople = now.filter(({ id, name }) => stored.some(one => one.id === id && haveCommonWord(one.name, name)))
+  const changes = accountChanges(stored, samePeople).filter(({ was, now }) => [was, now].every(isPayoutAccount))
+  const numbers = changes.length > 1 ? 'numbers' : 'number'
+  return changes.length ? [`Copied for the bank already? Tell it the new ${numbers}.`] : []
+}
 
 /** "2 payout accounts: Amy Lee (••••2222 → ••••4449), …" */
 export const accountChangeWords = (moved: AccountChange[]): string =>
