@@ -228,7 +228,7 @@ test('a visit has made its planned call once it is saved, and no other', async (
   }
 })
 
-test('who reads the plan has it written as far ahead as its calendar would, once and nobody else’s', async () => {
+test('who reads the plan has it corrected as its calendar would, once and nobody else’s', async () => {
   const territory = await aTerritory(backend, distributor_id)
   const team = await Promise.all(
     ['Ann', 'Bo'].map(name => backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name })),
@@ -250,18 +250,27 @@ test('who reads the plan has it written as far ahead as its calendar would, once
     settings.set(accounts[i]!.id, row)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: accounts[i]!.id, ...row })
   }
-  // One planned call was taken off, one was moved, and on one day there is another call.
-  const own = { distributor_id, territory_id: territory.id, account_id: accounts[0]!.id }
-  for (const [rule, on, status] of [
-    [7, 7, 'skipped'],
-    [14, 16, 'planned'],
-    [null, 28, 'planned'],
+  // At the first store, one planned call was taken off, one was moved, and on one day there is another call. The others were called on more often.
+  for (const [store, rule, on, pinned, status] of [
+    [0, 7, 7, true, 'skipped'],
+    [0, 14, 16, true, 'planned'],
+    [0, null, 28, true, 'planned'],
+    [1, 3, 3, false, 'planned'],
+    [1, 10, 10, false, 'planned'],
+    [1, 17, 18, true, 'planned'],
+    [2, -10, -10, false, 'planned'],
+    [2, 11, 11, false, 'done'],
+    [4, 13, 13, false, 'planned'],
+    [5, 0, 0, false, 'planned'],
+    [5, null, 7, false, 'planned'],
   ] as const)
     await aRow(backend, 'rn_planned_calls', {
-      ...own,
+      distributor_id,
+      territory_id: territory.id,
+      account_id: accounts[store]!.id,
       planned_on: rnAddDays(today, on),
-      rule_date: rule && rnAddDays(today, rule),
-      pinned: true,
+      rule_date: rule === null ? null : rnAddDays(today, rule),
+      pinned,
       status,
     })
   const plan = () =>
@@ -269,18 +278,19 @@ test('who reads the plan has it written as far ahead as its calendar would, once
       `select account_id, planned_on::text, rule_date::text, status, pinned from rn_planned_calls where territory_id = $1`,
       [territory.id],
     )
-  const before = await plan()
-  const wanted = planChanges(
-    { accounts: accounts as never, settings: settings as never, calls: before as unknown as Call[] },
-    today,
-  ).add.map(({ account, day }) => `${account.id} ${day}`)
+  const before = (await plan()) as unknown as Call[]
+  const { add, drop } = planChanges({ accounts: accounts as never, settings: settings as never, calls: before }, today)
+  expect(drop).toHaveLength(2)
   const write = async ({ client }: Login, p_today = today) =>
     (await client.rpc('rn_plan_ahead', { p_territory: territory.id, p_today })).data as unknown as number
-  expect(await write(rep)).toBe(0)
+  expect([await write(rep), await plan()]).toEqual([0, before])
   const written = await Promise.all(team.map(one => write(one)))
-  const added = (await plan()).filter(({ pinned }) => !pinned).map(call => `${call.account_id} ${call.planned_on}`)
-  expect(added.sort()).toEqual(wanted.sort())
-  expect([written[0]! + written[1]!, await write(team[0]!, '2046-01-01')]).toEqual([wanted.length, 0])
+  const wanted = [
+    ...before.filter(call => !drop.includes(call)).map(call => `${call.account_id} ${call.planned_on}`),
+    ...add.map(({ account, day }) => `${account.id} ${day}`),
+  ]
+  expect((await plan()).map(call => `${call.account_id} ${call.planned_on}`).sort()).toEqual(wanted.sort())
+  expect([written[0]! + written[1]!, await write(team[0]!, '2046-01-01')]).toEqual([add.length, 0])
 })
 
 test('a call whose store had no frequency for a while belongs to its series again, and moved it stands on one day', async () => {
