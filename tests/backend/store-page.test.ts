@@ -143,7 +143,7 @@ describe('the shelf as its store sees it', () => {
       await backend.sql(
         `
     select effective_from::text as day, retail_price::float as retail, part_no from rn_line_prices
-    where account_id = $1 order by effective_from`,
+    where account_id = $1 order by part_no, effective_from`,
         [store.id],
       )
     ).map(Object.values)
@@ -342,7 +342,7 @@ describe('the shelf as its store sees it', () => {
     ])
   })
 
-  test('every change of a price is kept by its day, one row a day, and follows a renamed part', async () => {
+  test('every change of a price is kept by its day, one row a day, and follows a renamed part, but no other one', async () => {
     const edit = (values: Row) =>
       rep.client.from('rn_account_products').update(values).eq('id', shelf.id).select('id').single()
     await edit({ retail_price: 40 })
@@ -365,5 +365,9 @@ describe('the shelf as its store sees it', () => {
       ),
     ).toEqual([{ markup: 0.67 }, { markup: 0.5 }])
     expect((await manager.client.from('rn_line_prices').select()).data).toEqual([])
+    const before = await prices()
+    const { id: product_id } = await aRow(backend, 'rn_products', { distributor_id: mine.id, part_no: 'M3' })
+    await edit({ retail_price: 50, part_no: 'M3', product_id })
+    expect(await prices()).toEqual([...before, ['1900-01-01', 50, 'M3']])
   })
 })
