@@ -600,6 +600,22 @@ test('two tabs and hasty fingers sign and submit once', async () => {
   expect([await onVan(), (await payments()).length]).toEqual([4, 1])
 })
 
+test('a double press on Submit doesn’t submit the call’s next document, too', async () => {
+  await begin()
+  await open(call.invoice)
+  await openWindow()
+  await draw()
+  await page.locator('#signSave').click()
+  await settles(said).toBe('Signed. Submit commits it.')
+  await page.locator('#issueDoc').click()
+  await settles(said).toContain('Now the OEM slip from the same call.')
+  for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 })
+  await quiet(page)
+  expect(await statuses()).toEqual(['signed', 'draft'])
+  await page.locator('#issueDoc').click()
+  await settles(statuses).toEqual(['signed', 'signed'])
+})
+
 test('a short van asks or refuses, one without a count has no opinion, and one that was not read stops', async () => {
   await begin()
   const holds = async (n: number) => {
