@@ -735,7 +735,7 @@ test('a rep who pulls alone counts in what the ticket asks for by then', async (
   await page.locator('#loadsWait [data-act=open]').click()
   await shows('load')
   await box('A').fill('24')
-  await page.locator('#loadReceive', { hasText: 'Start receiving' }).click()
+  await page.locator('#loadReceive', { hasText: 'Start receiving' }).dblclick()
   await says('Counting in what came back — type what actually arrived.')
   expect([await box('A').inputValue(), await box('B').inputValue()]).toEqual(['24', '3'])
   // The figure that was typed before receiving began is still unsaved.
