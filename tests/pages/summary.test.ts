@@ -612,6 +612,13 @@ test('a change that is saved later is written onto paper that is still the repâ€
     ['A', 4],
     ['R', 2],
   ])
+  await summary()
+  for (const part of ['A', 'R']) await row(part).locator('[data-box]').fill('')
+  await page.locator('#sumSave').click()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await words('#sheetMsg')).toBe(
+    'Saved. Delivery paper updated â€” Invoice VOD-000001 is void, because nothing is left on it.',
+  )
 })
 
 test('paper that was pulled while the sheet was open stays as it is, and says so', async () => {

@@ -1,5 +1,5 @@
 // Opens the order summary: the rep's last look at an order before it becomes paper.
-import { tell } from '../../page/index.ts'
+import { tell, type Tone } from '../../page/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
 import { notNumbers } from '../not-numbers.ts'
@@ -53,8 +53,8 @@ async function untilTypingStops(since: number): Promise<void> {
   while (typedAt > since && Date.now() < typedAt + 1000) await new Promise(done => setTimeout(done, 200))
 }
 
-/** Reads what the summary is drawn from, and shows it if anything is ordered. */
-async function open(): Promise<void> {
+/** Reads what the summary is drawn from, and shows it if anything is ordered. If not, the sheet says `otherwise`. */
+async function open(otherwise: string, tone: Tone): Promise<void> {
   // `isWanted` tells later whether the rep still waits for the summary, and has asked for no other view.
   const [isWanted, wasShowing, askedAt] = [asking(), isShowing('sum'), Date.now()]
   void sayRoaFits()
@@ -73,7 +73,7 @@ async function open(): Promise<void> {
     redrawRows()
     totals()
     if (wasShowing) show('sheet')
-    return tell('sheetMsg', nothingOrdered)
+    return tell('sheetMsg', otherwise, tone)
   }
   clearOldMessage()
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
@@ -100,12 +100,12 @@ export const wireOpening = (): void =>
     clearOldMessage()
   })
 
-export async function openSummary(): Promise<void> {
+export async function openSummary(otherwise = nothingOrdered, tone: Tone = 'bad'): Promise<void> {
   const refused = isShowing('sheet') && notNumbers()
   if (refused) return tell('sheetMsg', refused)
   rnLoading(true)
   try {
-    await open()
+    await open(otherwise, tone)
   } finally {
     rnLoading(false)
   }

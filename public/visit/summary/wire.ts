@@ -24,9 +24,11 @@ async function save(): Promise<void> {
   // If the rep has typed on or gone elsewhere since pressing Save, the summary isn't drawn again, and no message is shown.
   const isLeft = () => page.VISIT !== visit || !isShowing('sum') || isTyped()
   if (!saved || saved.isHeld || isLeft()) return
-  await openSummary()
+  const { note, failed } = saved.paper
+  const tone = failed ? 'bad' : 'ok'
+  await openSummary(`Saved.${note}`, tone)
   if (isLeft()) return
-  tell('sumMsg', saved.paper.note ? `Saved.${saved.paper.note}` : savedWords(), saved.paper.failed ? 'bad' : 'ok')
+  tell('sumMsg', note ? `Saved.${note}` : savedWords(), tone)
 }
 
 export function wireSummary(): void {
