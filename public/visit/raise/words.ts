@@ -61,8 +61,9 @@ export function openedOutcome({ docs = [], followed, paper }: Raised, before: Pa
     .filter(one => one.sent)
     .flatMap(({ id }) => paper?.call.find(doc => doc.id === id) ?? [])
     .map(rnDocTitle)
+  const [are, say] = sentTitles.length > 1 ? ['are', 'say'] : ['is', 'says']
   const said = sentTitles.length
-    ? `Submitted for delivery — ${sentTitles.join(' and ')} ${sentTitles.length > 1 ? 'are' : 'is'} with the warehouse now${matchesSheet ? ', and says what the sheet says.' : `.${note}`}`
+    ? `Submitted for delivery — ${sentTitles.join(' and ')} ${are} with the warehouse now${matchesSheet ? `, and ${say} what the sheet says.` : `.${note}`}`
     : docs.some(({ id }) => before.some(doc => doc.id === id && isBesideOlder(doc, before)))
       ? `Saved. The second set of documents stays as it was raised.${note}`
       : matchesSheet
