@@ -387,10 +387,16 @@ test('a signature that comes back takes no key from somebody who types in the se
   await dropUnread()
   site.line.by()
   await page.locator('#q').pressSequentially('No')
-  await signalIsBack()
+  // The page notices the signal by itself here: it would do so once more after `signalIsBack`.
+  const isNoticed = page.evaluate(() => new Promise(done => addEventListener('rn-data-again', done, { once: true })))
+  await page.clock.fastForward(5000)
+  await isNoticed
   await quiet(page)
   await page.keyboard.type('rth')
   expect([await value('#q'), await page.locator('#mSign.on').count()]).toEqual(['North', 0])
+  // Once the search is left, the signature comes back.
+  await page.locator('#listTitle').click()
+  await settles(() => words('#signMsg')).toBe('The signature is back. It isn’t saved yet.')
 
   // The document is on its way already when the rep begins to type.
   await dropUnread()

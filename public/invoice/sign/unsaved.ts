@@ -1,6 +1,6 @@
 // A signature that isn't saved yet comes back with its document when the browser has dropped the page and loads it again. A rep in a dead spot looks at
 // a map, for instance, while the signature waits for the signal.
-import { keepUnsaved, signatureKeptWords } from '../../page/index.ts'
+import { afterPress, keepUnsaved, signatureKeptWords } from '../../page/index.ts'
 import { rnParam } from '../../session/index.ts'
 import { $, isCovered } from '../../theme/index.ts'
 import { sayGone } from '../doc/gone.ts'
@@ -28,11 +28,15 @@ export function sayKept(): void {
   void sayGone(before.signing.paper.doc, 'signed')
 }
 
+/** Opens the document of a kept signature again, if it could not be read before. */
+function openAgain(): void {
+  // The rep isn't led away from the search or a dialog. After the search, this runs again; else the signature comes back when its document is opened.
+  if (isCovered() || $('q').matches(':focus')) return
+  if (page.DOC_UNREAD && !page.SHOWING && unsaved.peek()) void openDoc(documentId()!).then(sayKept)
+}
+
 export function wireUnsaved(): void {
   whenChanged(['doc'], putBack)
-  addEventListener('rn-data-again', () => {
-    // The rep isn't led away from a dialog or the search: the signature then comes back when its document is opened.
-    if (isCovered() || $('q').matches(':focus')) return
-    if (page.DOC_UNREAD && !page.SHOWING && unsaved.peek()) void openDoc(documentId()!).then(sayKept)
-  })
+  addEventListener('rn-data-again', openAgain)
+  $('q').addEventListener('blur', () => afterPress($('q'), openAgain))
 }
