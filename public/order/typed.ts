@@ -1,5 +1,5 @@
 // Handles what is typed and pressed in the lines of the stock order.
-import { isUnread, whyNoNumber, wireGridKeys } from '../page/index.ts'
+import { checkRows, isUnread, whyNoNumber, wireGridKeys } from '../page/index.ts'
 import { $, assign } from '../theme/index.ts'
 import { ordered, type OrderLine } from './lines.ts'
 import { page } from './state.ts'
@@ -52,6 +52,7 @@ function onPress({ target }: Event): void {
 }
 
 export function wireLines(): void {
+  checkRows(whyUnread)
   const rows = $('orderRows')
   wireGridKeys(rows, { onBoxDone })
   rows.addEventListener('input', ({ target }) => {

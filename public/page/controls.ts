@@ -66,13 +66,19 @@ export const isUnread = (box: HTMLInputElement): boolean => whyUnread(box) !== '
 export const whyUnreadIn = (host: string): string =>
   [...document.querySelectorAll<HTMLInputElement>(`${host} input`)].map(whyUnread).find(Boolean) ?? ''
 
+/** Each answers why a figure can't be saved, also if a search hides its row. */
+const rowChecks: (() => unknown)[] = []
+/** Has the message that a box can't be saved stay as long as `check` answers why: a search may have taken the box off the page. */
+export const checkRows = (check: () => unknown): void => void rowChecks.push(check)
+
 /** Takes off the message that a box can't be saved as soon as all boxes can. */
 export function wireCorrections(): void {
   document.addEventListener('input', () => {
     const outdated = [...document.querySelectorAll('.msg')].filter(
       ({ textContent }) => textContent.endsWith(unreadWords('')) || / has to be \S+ or more\.$/.test(textContent),
     )
-    if (outdated.length && !whyUnreadIn('')) for (const line of outdated) line.replaceChildren()
+    if (outdated.length && !whyUnreadIn('') && !rowChecks.some(check => check()))
+      for (const line of outdated) line.replaceChildren()
   })
 }
 

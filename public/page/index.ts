@@ -21,6 +21,7 @@ export {
 export {
   boxName,
   boxOf,
+  checkRows,
   enterPresses,
   isUnread,
   onDateChosen,

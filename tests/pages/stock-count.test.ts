@@ -348,7 +348,11 @@ test('what is no number is not taken for a line that nobody counted', async () =
   await row('A').locator('input').pressSequentially('12+3')
   await page.locator('#countPost').click()
   await settles(() => words('#countMsg')).toBe('The quantity of A can’t be read. Type it again, or empty its box.')
-  // The message goes with the mistake.
+  // The message goes with the mistake, and stays while a search hides that.
+  await page.locator('#q').fill('part b')
+  await row('B').locator('input').fill('3')
+  expect(await words('#countMsg')).toContain('The quantity of A')
+  await page.locator('#q').fill('')
   await row('A').locator('input').fill('15')
   await settles(() => words('#countMsg')).toBe('')
   await post()

@@ -766,8 +766,14 @@ test.each(Object.entries({ laptop: {}, tablet }))(
       await page.locator('#lps').fill('')
       expect([await box(part).inputValue(), await box(part, '#lpBody').inputValue()]).toEqual(['12+3', '12+3'])
       await page.locator('#loadSave').click()
-      await says(`The quantity of ${part} can’t be read. Type it again, or empty its box.`)
+      const unreadWords = `The quantity of ${part} can’t be read. Type it again, or empty its box.`
+      await says(unreadWords)
+      // It stays while searches hide the part.
+      for (const search of ['#lq', '#lps']) await page.locator(search).fill('x')
+      await says(unreadWords)
+      for (const search of ['#lq', '#lps']) await page.locator(search).fill('')
       await box(part).fill('15')
+      await says('')
     }
     await save()
     expect(await lines()).toMatchObject([

@@ -1,6 +1,6 @@
 // The Post button of the count sheet. The sheet is also used to send goods to another van and to receive them, and each use says with `setPostAct`
 // what the button does.
-import { whyNoNumber, withButtonOff } from '../../page/index.ts'
+import { checkRows, whyNoNumber, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { billOf } from '../parts.ts'
 import { page, type CountMode } from '../state.ts'
@@ -10,9 +10,13 @@ import { say } from './sheet.ts'
 const postActs = new Map<CountMode, () => Promise<void>>()
 export const setPostAct = (mode: CountMode, act: () => Promise<void>): void => void postActs.set(mode, act)
 
+/** Names the first part whose quantity can't be read, as a sentence. Undefined if there is none. */
+const whyUnread = (): string | undefined =>
+  page.ROWS.map(row => whyNoNumber(`The quantity of ${billOf(row.part_no)}`, row.counted)).find(Boolean)
+
 /** Posts the count sheet, unless a quantity is no number: it would count as blank, and be lost with the sheet. */
 async function postChecked(): Promise<void> {
-  const unread = page.ROWS.map(row => whyNoNumber(`The quantity of ${billOf(row.part_no)}`, row.counted)).find(Boolean)
+  const unread = whyUnread()
   if (unread) return say(unread)
   await postActs.get(page.COUNT_MODE)!()
 }
@@ -41,4 +45,7 @@ export async function withSheetLocked<T>(doing: string, write: () => Promise<T>)
   }
 }
 
-export const wirePosting = (): void => $('countPost').addEventListener('click', () => void postSheet())
+export function wirePosting(): void {
+  checkRows(whyUnread)
+  $('countPost').addEventListener('click', () => void postSheet())
+}

@@ -1,11 +1,12 @@
 // Handles what is typed and pressed in the lines of the load ticket.
-import { boxOf, wireGridKeys, wireWheel } from '../../page/index.ts'
+import { boxOf, checkRows, wireGridKeys, wireWheel } from '../../page/index.ts'
 import { numberIn } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { keyOf } from '../parts.ts'
 import { page } from '../state.ts'
+import { isShowing } from '../views.ts'
 import { OPENWHY, paintCheckAll, paintLine, renderLoad, rowOf, workRow } from './table.ts'
-import { boxField, isReceiving, type LoadLine } from './ticket.ts'
+import { boxField, isReceiving, whyUnread, type LoadLine } from './ticket.ts'
 
 /** The line in whose row something was typed or pressed. */
 const lineAt = (target: EventTarget | null): LoadLine | undefined => {
@@ -67,6 +68,7 @@ function onPress({ target }: Event): void {
 }
 
 export function wireLines(): void {
+  checkRows(() => isShowing('load') && whyUnread())
   const rows = $('loadRows')
   rows.addEventListener('focusin', ({ target }) => {
     if ((target as Element).matches('[data-box]')) workRow((target as Element).closest('tr')!)
