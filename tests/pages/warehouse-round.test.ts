@@ -269,6 +269,18 @@ test('a driver reads that the rep has taken a delivery over, also when the store
   expect(await listed(driver)).toBe(2)
 })
 
+test('a driver who has opened a delivery without signal reads that it was voided as soon as the signal is back', async () => {
+  const doc = await order()
+  const page = await enter()
+  site.line.by(async ({ path }, pass) => (path.includes(`id=eq.${String(doc.id)}`) ? undefined : pass()))
+  await openOrder(page, doc)
+  await settles(() => said(page)).toBe('Could not read the delivery: No signal')
+  await sql(`update rn_invoices set status = 'void', voided_at = now() where id = $1`, doc.id)
+  site.line.by()
+  await page.locator('#v-queue.on').waitFor()
+  expect(await words(page, '#roundMsg')).toBe('This delivery was voided. Its boxes go back to the warehouse.')
+})
+
 test('a double press pulls a delivery once, however fast the first half was answered', async () => {
   const doc = await order({ pulled_by: null, pulled_at: null })
   const page = await enter()

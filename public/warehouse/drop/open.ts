@@ -28,6 +28,8 @@ const load = newest(
     page.LETTERHEAD = letterhead
     if (!page.DROP_UNREAD) removeMessage(unreadBefore)
     if (page.DROP && isShowing('drop')) await changed('drop')
+    // The view is locked while an act waits for this read, and the act then leads to the list. Nobody waits if the signal has come back.
+    else if (isShowing('drop') && !$('v-drop').inert) await leaveGone(id)
     return !page.DROP_UNREAD
   },
 )
@@ -69,13 +71,17 @@ export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   await changed('drop')
 }
 
-/** Reads a delivery again if it is still the open one. If it is gone, says why, and leads back to the list. */
+/** Says why a delivery is gone, and leads from it to the list. */
+async function leaveGone(id: string): Promise<void> {
+  tell('roundMsg', (await whyGone(id)) ?? CHANGED_WORDS)
+  if (isShowing('drop')) backToQueue()
+}
+
+/** Reads a delivery again if it is still the open one. */
 async function readAgain(id: string): Promise<void> {
   if (page.DROP?.id !== id) return
   await withDropLocked(() => load(id))
-  if (page.DROP) return
-  tell('roundMsg', (await whyGone(id)) ?? CHANGED_WORDS)
-  if (isShowing('drop')) backToQueue()
+  if (!page.DROP) await leaveGone(id)
 }
 
 /** Reads a delivery again after an act on it, such as a signature, and the list of deliveries, too. The next act doesn't wait for the list. */
