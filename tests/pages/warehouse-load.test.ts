@@ -651,15 +651,20 @@ describe('deliveries that ride along', () => {
     await settles(() => words(page, '#riderRows')).toBe('Invoice VOD-000001 Main St. 1 to pull B10 × 1')
   })
 
-  test('are to be pulled by themselves once the load is discarded', async () => {
+  test.each(['here', 'elsewhere'])('are to be pulled by themselves once the load is discarded %s', async where => {
     await aGrant(site.backend, distributor_id, 'warehouse_manager', 'deliver')
     await site.backend.sql(
       `update rn_stock_docs set discard_requested_by = $2, discard_requested_at = now() where id = $1`,
       [load, admin.id],
     )
     const page = await atSheet(pia)
-    await page.locator('#sheetDiscard').click()
-    await yes(page)
+    if (where === 'here') {
+      await page.locator('#sheetDiscard').click()
+      await yes(page)
+    } else {
+      await site.backend.sql('delete from rn_stock_docs where id = $1', [load])
+      await page.locator('#sheetSave').click()
+    }
     await page.locator('#v-queue.on').waitFor()
     await settles(() => page.locator('#roundRows .pill').allInnerTexts()).toEqual(['to pull', 'to pull'])
   })

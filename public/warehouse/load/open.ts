@@ -2,6 +2,7 @@
 import { backWords, boxOf, newest, tell } from '../../page/index.ts'
 import { $, assign, draw, html, rnLoading, rnSay } from '../../theme/index.ts'
 import { loadOne } from '../queue/read.ts'
+import { loadRound } from '../round/read.ts'
 import { changed, page, type Load } from '../state.ts'
 import { backToQueue, isShowing, show, type View } from '../views.ts'
 import { totals } from './figures.ts'
@@ -48,7 +49,11 @@ export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding
   dropGone(id, lines)
   const load = page.QUEUE.find(one => one.id === id)
   tell('pullMsg', load ? '' : CHANGED_WORDS)
-  if (!load) return openedFrom === 'queue' || backToQueue()
+  if (!load) {
+    // Deliveries that were to go out with this load now go out without it.
+    if (page.CAN.deliver) void loadRound()
+    return openedFrom === 'queue' || backToQueue()
+  }
   const isOther = page.DOC?.id !== id
   if (isOther) clearLastLoad()
   if (isOther || !riding.unread) page.RIDERS = riding.riders
