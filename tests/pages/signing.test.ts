@@ -332,6 +332,12 @@ test.each([
     'Not signed The paper has changed since: have it signed again.',
   ],
   [
+    'its document was voided',
+    "update rn_invoices set status = 'void'",
+    'invoice',
+    'Not signed The document was voided. Nothing of this signature was kept.',
+  ],
+  [
     'its document was deleted',
     'delete from rn_invoices',
     'invoice',

@@ -11,7 +11,16 @@ import {
   withDialogLocked,
   type SignBox,
 } from '../../page/index.ts'
-import { closeModal, hasUnsavedInput, isInked, money, openModal, rnKindLabel, usDate } from '../../session/index.ts'
+import {
+  closeModal,
+  hasUnsavedInput,
+  isInked,
+  money,
+  openModal,
+  rnKindLabel,
+  rnVoid,
+  usDate,
+} from '../../session/index.ts'
 import { $, html, rnSay } from '../../theme/index.ts'
 import { sayGone } from '../doc/gone.ts'
 import { openDoc, say, showPaper, withDocLocked } from '../doc/open.ts'
@@ -135,6 +144,7 @@ export async function putSignatureBack(before: UnsavedSignature): Promise<void> 
   if (now.doc.ink_id === signing.ink_id) return
   if (isInked(now.doc))
     return rnSay('Not saved', 'The document has another signature by now. Check its purchase order and its payment.')
+  if (rnVoid(now.doc)) return rnSay('Not signed', 'The document was voided. Nothing of this signature was kept.')
   // The mark also changes when a signature is cleared, so one that had landed doesn't come back. Of the call's other documents, those that have changed
   // are left out when the signature is saved.
   if (now.mark !== signing.paper.mark) return rnSay('Not signed', 'The paper has changed since: have it signed again.')
