@@ -124,7 +124,7 @@ test('a store pays for what it signs for, whichever document the window was open
     await page.locator('#signSave').click()
     if (stays === typed) await settles(() => words('#signMsg')).toBe('How much was handed over?')
   }
-  await settles(said).toBe('Signed. Submit commits it.')
+  await settles(said).toBe('Signed. Submit commits it. $150.00 is noted as paid.')
   expect(await payments()).toMatchObject([
     { invoice_id: call.invoice.id, method: 'check', amount: 127.5 },
     { invoice_id: second.id, method: 'check', amount: 22.5 },
@@ -245,7 +245,7 @@ test('a signature lands once, however often its answer is lost', async () => {
   await page.locator('#signDocs .po').first().fill('')
   await page.locator('#signSubmit').click()
   await settles(() => words('#listSub')).toBe(
-    'Submitted and signed. All of this call’s paper is settled — the visit is complete.',
+    'Submitted and signed. All of this call’s paper is settled — the visit is complete. $100.00 is noted as paid.',
   )
   expect([await statuses(), await onVan()]).toEqual([['signed', 'signed'], 4])
   expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, amount: 100 }])
@@ -449,7 +449,7 @@ test('without its money there is no signature, and without its purchase order no
   await page.locator('#payAmount').fill('127.5')
   await page.locator('#signSubmit').click()
   await settles(said).toBe(
-    'Submitted. Signed and on file. Email a copy is on the document if the store wants one. Now the OEM slip from the same call.',
+    'Submitted. Signed and on file. Email a copy is on the document if the store wants one. $127.50 is noted as paid. Now the OEM slip from the same call.',
   )
   expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, method: 'check', amount: 127.5 }])
   expect(await sql('select customer_po from rn_invoices where id = $1', call.invoice.id)).toEqual([
@@ -462,14 +462,14 @@ test('what is signed last stands, in ink and in money', async () => {
   await begin({ account: { terms: 'Check' } })
   await open(call.invoice)
   await sign()
-  await settles(said).toBe('Signed. Submit commits it.')
+  await settles(said).toBe('Signed. Submit commits it. $127.50 is noted as paid.')
   await clear()
   await drawn()
   expect(await Promise.all(['#payMethod', '#payAmount'].map(value))).toEqual(['check', '127.50'])
   await page.locator('#payMethod').selectOption('cash')
   await page.locator('#payAmount').fill('45')
   await page.locator('#signSave').click()
-  await settles(said).toBe('Signed. Submit commits it.')
+  await settles(said).toBe('Signed. Submit commits it. $45.00 is noted as paid.')
   expect(await payments()).toMatchObject([{ method: 'cash', amount: 45 }])
   await clear()
   await drawn()
@@ -534,7 +534,7 @@ test('a signature is not brushed away, and one that landed unheard is known', as
     'No answer came, so it may not have been saved. It would have to be drawn again.',
   )
   await page.locator('#rnConfYes').click()
-  await settles(said).toBe('Signed. Submit commits it.')
+  await settles(said).toBe('Signed. Submit commits it. $127.50 is noted as paid.')
   expect(await payments()).toEqual([
     { invoice_id: call.invoice.id, method: 'cash', amount: 127.5, reference: 'till 2' },
   ])
@@ -600,7 +600,7 @@ test('two tabs and hasty fingers sign and submit once', async () => {
       for (let i = 0; i < 2; i++) document.querySelector<HTMLElement>(id)!.click()
     }, button)
   await twice(first, '#signSave')
-  await settles(() => said(first)).toBe('Signed. Submit commits it.')
+  await settles(() => said(first)).toBe('Signed. Submit commits it. $127.50 is noted as paid.')
   await second.locator('#signSave').click()
   await settles(() => said(second)).toBe('This document changed under you — reloading.')
   await twice(first, '#issueDoc')
@@ -706,7 +706,7 @@ test('cleared and signed again, a document keeps its first handover and moves no
   await open(call.invoice)
   await sign('#signSubmit')
   await settles(() => words('#listSub')).toBe(
-    'Submitted and signed. All of this call’s paper is settled — the visit is complete.',
+    'Submitted and signed. All of this call’s paper is settled — the visit is complete. $127.50 is noted as paid.',
   )
   const before = await stands(call.invoice)
   await page.clock.setSystemTime(new Date('2026-10-20T10:00:00-06:00'))
@@ -760,7 +760,7 @@ test('an amount beyond what is due is asked about once, and one that was mistype
   expect(await value('#payAmount')).toBe('12750.00')
   await page.locator('#payAmount').fill('127.5')
   await page.locator('#signSave').click()
-  await settles(said).toBe('Signed. Submit commits it.')
+  await settles(said).toBe('Signed. Submit commits it. $127.50 is noted as paid.')
   expect(await payments()).toMatchObject([{ amount: 127.5 }])
 })
 
@@ -800,7 +800,7 @@ test('an independent shop says how it paid, and is offered the same answer next 
   await page.locator('#payAmount').fill('100,00')
   await page.locator('[data-pay=cash]').click()
   await page.locator('#signSave').click()
-  await settles(said).toBe('Signed. Submit commits it.')
+  await settles(said).toBe('Signed. Submit commits it. $100.00 is noted as paid.')
   expect(await payments()).toEqual([{ invoice_id: call.invoice.id, method: 'cash', amount: 100, reference: null }])
   expect([(await stands(call.invoice)).paid_by, (await stands(call.slip)).paid_by]).toEqual(['cash', null])
   await open(await another({ visit_id: null }))
@@ -842,7 +842,7 @@ test('a billed store may pay now, and a credit memo collects nothing', async () 
   await page.locator('#payHow button').click()
   await draw()
   await page.locator('#signSave').click()
-  await settles(said).toBe('Signed. Submit commits it.')
+  await settles(said).toBe('Signed. Submit commits it. $127.50 is noted as paid.')
   expect(await payments()).toMatchObject([{ method: 'card', amount: 127.5 }])
   await open(await another({ kind: 'credit', visit_id: null }, { qty: -3 }))
   await openWindow()

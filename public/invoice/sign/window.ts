@@ -1,5 +1,5 @@
 // The window in which a store signs for all paper of a call at once, with boxes for its purchase orders and its payment.
-import { rnSign, type PaperView, type Signature, type Signed } from '../../data/index.ts'
+import { rnSign, type CallPaper, type PaperView, type Signature, type Signed } from '../../data/index.ts'
 import {
   client,
   manyMachinesWarning,
@@ -19,6 +19,7 @@ import {
   openModal,
   rnKindLabel,
   rnVoid,
+  totOf,
   usDate,
 } from '../../session/index.ts'
 import { $, html, rnSay } from '../../theme/index.ts'
@@ -188,9 +189,21 @@ function refusalWords(
   return `${details === 'submit' ? 'Could not submit' : 'Could not save'}: ${message}`
 }
 
-/** What else to tell the rep after a signature was saved: what was not done as expected. `payments`: those that were sent with the signature. */
-function remarksOn({ moved, recorded }: Signed, payments: Signature['payments']): string {
+/**
+ * Names the money that is on file for documents: the amount was filled in already, and on a phone it may have been out of sight. `ids`: the documents'
+ * ids. `named`: an amount that another sentence names, so that it isn't named twice.
+ */
+function paidWords(call: CallPaper[], ids: string[], named?: number | null): string {
+  const payments = call.flatMap(({ id, payment }) => (payment && ids.includes(id) ? payment : []))
+  const paid = totOf(payments, 'amount')
+  return paid > 0 && paid !== named ? `${money(paid)} is noted as paid.` : ''
+}
+
+/** What else to tell the rep after a signature was saved: what was paid, and what was not done as expected. */
+function remarksOn({ moved, recorded, paper }: Signed, { docs, payments }: Signature): string {
+  const signed = docs.map(({ id }) => id).filter(id => !moved.includes(id))
   return [
+    paidWords(paper?.call ?? [], signed, recorded),
     recorded &&
       `A payment of ${money(recorded)} is already recorded against this document, so nothing was taken again.`,
     recorded &&
@@ -245,7 +258,7 @@ async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<voi
     if (result.paper) return say(CHANGED_WORDS)
     return sayGone(signing.paper.doc, 'signed')
   }
-  const remarks = remarksOn(result, signature.payments)
+  const remarks = remarksOn(result, signature)
   if (submits)
     return finishSubmit(
       result,
@@ -282,7 +295,8 @@ async function checkIfSigned(signing: Signing): Promise<void> {
   const now = page.PAPER
   if (now && now === before) return addEventListener('rn-data-again', () => void checkIfSigned(signing), { once: true })
   if (now?.doc.id !== id || now.doc.ink_id !== signing.ink_id) return
-  say(now.doc.status === 'signed' ? 'Submitted and signed.' : SIGNED_WORDS, 'ok')
+  const paid = paidWords(now.call, [...signing.unansweredPos.keys()])
+  say(`${now.doc.status === 'signed' ? 'Submitted and signed.' : SIGNED_WORDS}${paid && ` ${paid}`}`, 'ok')
 }
 
 export function wireSign(): void {

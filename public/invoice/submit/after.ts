@@ -62,7 +62,7 @@ async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Pro
     await Promise.all([load(), openDoc(nextDoc.id)])
     const next = `Now the ${rnKindWord(nextDoc.kind)} from the same call.`
     return say(
-      html`Submitted. Signed and on file. Email a copy is on the document if the store wants one. ${next}${remarked}`,
+      html`Submitted. Signed and on file. Email a copy is on the document if the store wants one.${remarked} ${next}`,
       'ok',
     )
   }
