@@ -98,10 +98,12 @@ async function place(): Promise<void> {
     special => special.status === 'approved' && keys.has(rnKeyOf(partOf(special))),
   ).map(({ id }) => id)
   const p_notes = `Placed ${usDay(rnToday())} at ${page.STOP} padding`
+  // The slider may still stand where somebody has left it on this device weeks ago, for a holiday.
+  const padding = ['', 'Normal'].includes(page.STOP) ? '' : `, at ${page.STOP} padding`
   const isAgreed = await rnConfirm(
     `Place a stock order of ${counted(lines.length, 'line')}, ${unitsOf(lines)} units${
       specialsBought.length > 0 ? `, buying for ${counted(specialsBought.length, 'special order')}` : ''
-    }?\n\n` +
+    }${padding}?\n\n` +
       "It is then waiting to arrive at the warehouse; receive it on the warehouse's Inventory tab when it does.",
   )
   if (!isAgreed) return

@@ -144,6 +144,9 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
     1,
   ])
   await row('P').locator('li').first().waitFor()
+  await page.locator('#orderPlace').click()
+  expect(await words('#rnConfirm')).toContain('1 line, 30 units, buying for 1 special order, at Heavy padding?')
+  await page.locator('#rnConfNo').click()
 
   await page.locator('#oq').fill('nothing like it')
   await page.locator('#orderCopy').click()
