@@ -329,6 +329,7 @@ test('machines are signed for now, whatever the clock of the device shows', asyn
 })
 
 test('what the shop bought is its own: no stock moves, and it goes with its invoice', async () => {
+  await aStore(site.backend, north, { name: 'Birch Auto' })
   const [product] = await site.backend.sql(`select id from rn_products where distributor_id = $1 and part_no = '937'`, [
     distributor.id,
   ])
@@ -351,6 +352,19 @@ test('what the shop bought is its own: no stock moves, and it goes with its invo
   await turn('void')
   await page.reload()
   await settles(() => page.locator('#eqSub').textContent()).toBe('Nothing recorded yet.')
+
+  await page.locator('#eqAdd').click()
+  await page.locator('#eqFrom').selectOption('owned')
+  for (let i = 0; i < 2; i++) {
+    await page.locator('#eqLent [data-id=new] [name=part]').fill('937')
+    await press(page, 'Add')
+    await settles(() => page.locator('#eqOwned tbody tr').count()).toBe(i + 1)
+  }
+  await page.locator('.toList').click()
+  await page.getByText('Birch Auto').click()
+  await page.locator('#cardEquip h2').click()
+  await page.locator('#eqAdd').click()
+  await settles(() => page.locator('#eqFrom').inputValue()).toBe(van.id)
 })
 
 test('an agreement from nothing: its wording, its machines, its signature, and the old text stands', async () => {

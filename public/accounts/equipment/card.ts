@@ -24,7 +24,7 @@ import { renderAgreements, wireLists } from './paper/lists.ts'
 import { wireReceipt } from './paper/receipt.ts'
 import { wirePaper } from './paper/sheet.ts'
 import { wireSigning } from './paper/sign.ts'
-import { rememberPlace } from './places.ts'
+import { forgetOwned, rememberPlace } from './places.ts'
 import { unsavedTexts } from './rows.ts'
 import { changed, equipment, machineWith, whenChanged, type Machine } from './state.ts'
 
@@ -38,6 +38,7 @@ async function openCard({ id }: Account): Promise<void> {
     EQUIP_ADDING: false,
     EQUIP_RETURNING: null,
   })
+  forgetOwned()
   eqSay('')
   hideMachines()
   renderAgreements()

@@ -70,3 +70,8 @@ export function originIn(id: string): Origin {
 export const rememberPlace = ({ target }: Event): void => {
   equipment.EQUIP_FROM_LAST = (target as HTMLSelectElement).value
 }
+
+/** Forgets that a store has bought its machines, because another store opens: a machine that is lent there would count as that store's own. */
+export function forgetOwned(): void {
+  if (equipment.EQUIP_FROM_LAST === OWNED) equipment.EQUIP_FROM_LAST = ''
+}
