@@ -984,6 +984,8 @@ test('before a call is discarded, the question names the money that goes with it
 test('a call stays whose paper has turned-in money, and the rep reads which sheet to reopen', async () => {
   const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
   const { id: invoice_id, document_no } = await aDocument(site.backend, alder, { visit_id: call.id })
+  // The call stays at first, so the slip has to stay with it.
+  await aDocument(site.backend, alder, { visit_id: call.id, kind: 'oem', status: 'ordered' })
   const whose = { distributor_id: round.distributor, territory_id: alder.territory_id }
   await aRow(site.backend, 'rn_payments', {
     ...whose,

@@ -83,19 +83,19 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
 }
 
 /**
- * Deletes drafts and voids other documents, unless somebody has signed them or handed over their goods since they were read. Answers in words what is
- * gone, and what was kept and why.
+ * Deletes drafts and voids other documents, until one has to stay: somebody may have signed it or handed over its goods since it was read. The call
+ * stays then, and so do its further documents. Answers in words what is gone, and what had to stay and why (`kept`); null if nothing had to.
  */
-export async function clearPaper(toClear: Doc[]): Promise<{ gone: string[]; kept: string[] }> {
-  const [gone, kept]: string[][] = [[], []]
+export async function clearPaper(toClear: Doc[]): Promise<{ gone: string[]; kept: string | null }> {
+  const gone: string[] = []
   // Held documents are discarded with the held call.
   for (const doc of toClear.filter(({ isHeld }) => !isHeld)) {
     const isDraft = doc.status === 'draft'
     const why = await (isDraft ? deleteDraft(doc) : voidPaper(doc))
-    if (why === null) gone!.push(`${docNamed(doc)} ${isDraft ? 'deleted' : 'voided'}`)
-    else kept!.push(docNamed(doc) + why)
+    if (why !== null) return { gone, kept: docNamed(doc) + why }
+    gone.push(`${docNamed(doc)} ${isDraft ? 'deleted' : 'voided'}`)
   }
-  return { gone: gone!, kept: kept! }
+  return { gone, kept: null }
 }
 
 const table = () => client.from('rn_invoices')

@@ -87,10 +87,10 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   if (removable.length) discarding.note(id)
   // What was deleted or voided, and what was not, in words.
   const { gone, kept } = await clearPaper(removable)
-  if (kept.length) {
+  if (kept) {
     await readAgain(place)
     return say(
-      `Not discarded — this paper could not be cleared: ${kept.join('; ').replace(/\.$/, '')}.${gone.length ? ` Already done: ${gone.join(', ')}.` : ''}`,
+      `Not discarded — this paper could not be cleared: ${kept.replace(/\.$/, '')}.${gone.length ? ` Already done: ${gone.join(', ')}.` : ''}`,
     )
   }
   const onlyHere = isOnlyHere(id)
