@@ -12,6 +12,7 @@ export {
   rnKeepDiscarded,
   rnOpenCalls,
   rnPaperCopy,
+  rnShelfPrices,
   rnWaitingMoney,
 } from './calls.ts'
 export { rnIsWorkedOn, rnWorkOn } from './at-work.ts'

@@ -18,7 +18,7 @@ import { $, assign, device, parsed } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
 import { readOpenVisits, renewCopy } from './call/read.ts'
 import { readHistory, totalOf } from './history.ts'
-import { shelvesCopied } from './list/load.ts'
+import { PRICE_MARKS, shelvesCopied } from './list/load.ts'
 import { readSettings } from './paper/inputs.ts'
 import { readPricing } from './pricing.ts'
 import { HISTORY_STEP, page } from './state.ts'
@@ -40,21 +40,25 @@ const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 const isFresh = (at = -Infinity) => Math.abs(rnTrueNow() - at) < WARM_FRESH_MS
 
 /**
- * Names the past calls that a store's sheet shows. When another call has ended, or two calls of one day have changed places, the sheet sends other
- * requests, and the store is made ready for work without signal once more.
+ * Names the past calls that a store's sheet shows, and the state of its prices. When another call has ended, or two calls of one day have changed
+ * places, the sheet sends other requests. Then, and when prices have changed, the store is made ready for work without signal once more.
  */
 function stateOf(id: string): string {
   const visits = page.VISITS_BY.get(id) ?? []
   const open = visits.filter(({ status }) => status === 'open')
   const past = visits.filter(visit => visit !== open[0]).slice(0, HISTORY_STEP)
-  return [id, totalOf(visits) - open.length, ...past.map(visit => visit.id.slice(0, 8))].join(' ')
+  const calls = [totalOf(visits) - open.length, ...past.map(visit => visit.id.slice(0, 8))]
+  // Version 1.4.0 has noted no prices. Until they are read, the stores that it has made ready still count.
+  return [id, ...calls, PRICE_MARKS[id]].join(' ').trimEnd()
 }
 
-/** When each store was last made ready for work without signal, by the store's id and its past calls (`stateOf`). */
+/** When each store was last made ready for work without signal, by the store's state (`stateOf`). */
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}
-/** Notes that a store was made ready for work without signal. `state`: the store's id and its past calls (`stateOf`). */
+/** Notes that a store was made ready for work without signal. `state`: the store's state then (`stateOf`). */
 function warmMark(state: string): void {
-  const fresh = Object.entries(warmSeen()).filter(([, at]) => isFresh(at))
+  // An earlier state of the store no longer counts, even if its prices change back: the device has other copies by now.
+  const isOfStore = (one: string) => one.split(' ')[0] === state.split(' ')[0]
+  const fresh = Object.entries(warmSeen()).filter(([one, at]) => isFresh(at) && !isOfStore(one))
   device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [state]: rnTrueNow() }))
 }
 
@@ -141,7 +145,7 @@ async function prepareAll(run: number): Promise<void> {
   const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
   await Promise.all([pause(startDelay), shelvesCopied])
   if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return
-  // When each store was last made ready for work without signal, by the store's id and its past calls (`stateOf`).
+  // When each store was last made ready for work without signal, by the store's state (`stateOf`).
   const seen = warmSeen()
   // The stores that aren't ready for work without signal, or were made ready yesterday: new prices may begin today.
   const due = page.ACCTS.filter(({ id }) => {

@@ -3,7 +3,7 @@
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, rnSoldSince, type Row } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
-import { device, grouped, whenIdle } from '../../theme/index.ts'
+import { device, grouped, parsed, whenIdle } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { page, type Arrival, type PastVisit, type ShelfRow, type Turndown } from '../state.ts'
 
@@ -335,6 +335,11 @@ export const loadStores = newest(readListed, ({ stores, storesToList, writeoffs,
   resolveStoresRead()
 })
 
+/** Under this key the device keeps `PRICE_MARKS`. */
+const PRICE_MARKS_KEY = 'rn.priceMarks'
+/** For each store, by its id: a number that changes when the prices of its shelf do. Without signal these are the last that were read. */
+export let PRICE_MARKS = parsed<Record<string, number | null>>(device.read(PRICE_MARKS_KEY)) ?? {}
+
 /**
  * Puts onto the page what `readMarks` has read: arrived special orders, the sizes of the shelves, and documents that other documents have made
  * superfluous. `ids`: the ids of the territory's stores, as one text.
@@ -352,6 +357,8 @@ const showMarks = newest(
       // How many parts each store's shelf carries, by the store's id.
       const lines = new Map(sizes.data.map(size => [size.account_id, size.lines]))
       page.SHELF_SIZES = new Map(ids.map(id => [id, lines.get(id) ?? 0]))
+      PRICE_MARKS = { ...PRICE_MARKS, ...Object.fromEntries(sizes.data.map(size => [size.account_id, size.prices])) }
+      device.write(PRICE_MARKS_KEY, JSON.stringify(PRICE_MARKS))
       copyShelves(ids)
     }
     if (arrived) ARRIVED_ALL = arrived
