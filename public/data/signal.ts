@@ -453,10 +453,17 @@ async function probeLine(ms: number): Promise<void> {
   else rnBackOnline()
 }
 
+/** Resolves when the latest probe has had its answer, or none in time. */
+let probing = Promise.resolve()
+
 /** Sends a test request (probe) to find out whether anything answers at all, and tells the page if it has gone offline or is back. */
-export async function rnProbe(): Promise<void> {
+export function rnProbe(): Promise<void> {
   // One probe at a time, except without signal: there a probe may never be answered, even once the signal is back, so the next one doesn't wait.
-  if (!line.backend || (line.probes && !isDead())) return
+  if (line.backend && (!line.probes || isDead())) probing = probe()
+  return probing
+}
+
+async function probe(): Promise<void> {
   line.probes += 1
   // By `heardAt`, the page sees whether anything else was answered during the probe. Comparing it with the time would go wrong when the device's
   // clock is set back.

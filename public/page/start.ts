@@ -89,7 +89,7 @@ export function startPage({ name, page, open, isBarred }: PageStart): () => Prom
       event.preventDefault()
       void signIn()
     })
-  $('signout').addEventListener('click', () => void rnSignOut(client))
+  $('signout').addEventListener('click', () => void withButtonOff('signout', null, () => rnSignOut(client)))
   wireOwnLogin()
   wireCorrections()
   titleByView()

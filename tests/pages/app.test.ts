@@ -277,13 +277,20 @@ describe('without signal', () => {
 
   test('nobody signs out without a word: they could not get in again', async () => {
     const page = await enter(rep)
-    await soon(() => heading(page)).toBe('Territory 12')
-    await site.line.cut()
-    await page.locator('#signout').click()
-    await soon(() => page.locator('#rnConfirm h2').textContent()).toBe('Sign out with no signal?')
-    await page.keyboard.press('Enter')
-    await site.line.mend()
-    await page.reload()
+    const { line } = site
+    // On a wifi that leads nowhere, the page learns only after seconds that nothing answers.
+    for (const loseSignal of [() => line.cut(), async () => line.by(() => new Promise(() => {}))]) {
+      await soon(() => heading(page)).toBe('Territory 12')
+      await loseSignal()
+      await page.locator('#signout').evaluate(button => {
+        for (let press = 0; press < 2; press++) (button as HTMLButtonElement).click()
+      })
+      await soon(() => page.locator('#rnConfirm h2').textContent()).toBe('Sign out with no signal?')
+      await page.keyboard.press('Enter')
+      line.by()
+      await line.mend()
+      await page.reload()
+    }
     await soon(() => heading(page)).toBe('Territory 12')
   })
 

@@ -517,6 +517,21 @@ describe('reads', () => {
     expect(await heard(page)).toEqual([])
   })
 
+  test('whoever asks for the signal while that is being asked already gets the same answer', async () => {
+    const page = await open()
+    await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).status)
+    site.line.by(async () => {
+      await new Promise(done => setTimeout(done, 500))
+      return undefined
+    })
+    const isOffline = await inPage(page, async ({ data }) => {
+      void data.rnProbe()
+      await data.rnProbe()
+      return data.RN_DATA.wasOffline
+    })
+    expect(isOffline).toBe(true)
+  })
+
   test('a long answer has as long as it keeps arriving, and no longer', async () => {
     await stopTime(device)
     const page = await open()
