@@ -1,14 +1,14 @@
 // Handles presses on the page, and the browser's Back and Forward.
-import { rnClashes, rnPaperToCheck, rnWorkOn } from '../data/index.ts'
+import { callDraftKey, rnClashes, rnPaperToCheck, rnWorkOn } from '../data/index.ts'
 import { boxOf, client, tell, waitBriefly, withButtonOff } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
-import { $ } from '../theme/index.ts'
+import { $, device, undoBack } from '../theme/index.ts'
 import { drawState } from './call/head.ts'
 import { openAccount } from './call/open.ts'
 import { viewVisit } from './call/view.ts'
 import { loadCanon } from './catalogue.ts'
 import { clashesForMe } from './clashes.ts'
-import { draftFlush, sheetChanged } from './draft.ts'
+import { draftFlush, sheetChanged, sheetDirty } from './draft.ts'
 import { timeOf } from './figures.ts'
 import { heldInvoiceFor, heldVisitJob, statusHere, wireHeld } from './held/jobs.ts'
 import { isSigning, sayHeldDocs } from './held/screen.ts'
@@ -23,6 +23,7 @@ import { forgetPrices, loadAccountPricing } from './pricing.ts'
 import { loadRequests } from './requests/load.ts'
 import { areRulesRead, renewRules } from './rules.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
+import { toList } from './save/leave.ts'
 import { persist, readInBackground } from './save/persist.ts'
 import { redrawPast, redrawRows, totals } from './sheet/draw.ts'
 import { notAdded } from './sheet/typed.ts'
@@ -164,6 +165,8 @@ function followAddress(): void {
   if (isShowing('sheet') && !page.READONLY && storeId === page.ACCOUNT?.id) return
   // Unsaved work goes into the draft before another view opens.
   draftFlush()
+  // If the device has no room for the draft, the sheet stays, and the rep is asked first.
+  if (sheetDirty() && !device.isStored(callDraftKey(page.ACCOUNT!.id))) return void undoBack().then(toList)
   // If the store has several open calls, the one that was last on screen opens again.
   const resumes = page.VISIT?.account_id === storeId ? page.VISIT?.id : null
   if (accountWith(storeId)) void openAccount(storeId!, { fromHistory: true, resumes })

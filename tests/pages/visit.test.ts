@@ -594,13 +594,15 @@ test('a device without room promises nothing back, and whoever is told so may st
   await settles(said).toBe(
     'This device is out of storage, so what you type is not being kept. Save before you close this page.',
   )
-  await page.locator('#crumbSheet .toPick').click()
   const question = page.locator('#mAsk.on')
-  expect(await question.innerText()).toContain('If you leave without saving, it is gone.')
-  await question.getByRole('button', { name: 'Stay here' }).click()
-  await question.waitFor({ state: 'hidden' })
-  expect(await box('109', 'count').inputValue()).toBe('2')
-  await page.locator('#crumbSheet .toPick').click()
+  for (const leave of [() => page.goBack(), () => page.goBack(), () => page.locator('#crumbSheet .toPick').click()]) {
+    await leave()
+    expect(await question.innerText()).toContain('If you leave without saving, it is gone.')
+    await question.getByRole('button', { name: 'Stay here' }).click()
+    await question.waitFor({ state: 'hidden' })
+    expect(await box('109', 'count').inputValue()).toBe('2')
+  }
+  await page.goBack()
   await question.getByRole('button', { name: 'Save and carry on' }).click()
   await page.locator('#v-pick.on').waitFor()
   expect((await stored()).find(({ part_no }) => part_no === '109')).toMatchObject({ counted: 2 })

@@ -50,7 +50,7 @@ async function mayGo(toPick = false): Promise<boolean> {
 }
 
 /** Goes to the Visits list, after the question about unsaved work. */
-async function toList(): Promise<void> {
+export async function toList(): Promise<void> {
   if (await mayGo(true)) backToPick()
 }
 
