@@ -56,7 +56,7 @@ export function offlineRemark({ served, at }: OfflineDetail, now = new Date()): 
 
 export const staleRemark: Remark = {
   tone: 'warn',
-  text: 'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.',
+  text: 'The Fieldhand server is not answering — running from cached files.',
 }
 
 /** What became of held work that was being sent; null when nothing was sent or refused. */

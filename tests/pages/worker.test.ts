@@ -14,10 +14,7 @@ const bar = (page: Page) =>
     return found?.offsetHeight ? [found.className, found.textContent] : null
   })
 
-const stale = [
-  'warn',
-  'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.',
-]
+const stale = ['warn', 'The Fieldhand server is not answering — running from cached files.']
 
 async function withCopy(): Promise<Page> {
   const page = await open('install.html', { serviceWorkers: 'allow' })
