@@ -417,7 +417,7 @@ async function whileOffline(
 function rnNoAnswerYet(): void {
   if (RN_DATA.wasOffline) return
   line.cutOffAt = Date.now()
-  rnSayOffline({ what: `nothing answered in ${RN_FIRST_MS / 1000} s`, served: false, at: null })
+  rnSayOffline({ what: `nothing answered in ${RN_FIRST_MS / 1000} s`, served: !rnInflight.size, at: null })
   for (const read of rnInflight) read.abort()
 }
 

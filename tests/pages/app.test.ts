@@ -286,6 +286,7 @@ describe('without signal', () => {
         for (let press = 0; press < 2; press++) (button as HTMLButtonElement).click()
       })
       await soon(() => page.locator('#rnConfirm h2').textContent()).toBe('Sign out with no signal?')
+      await soon(() => page.locator('#rnOffline').textContent()).toBe('Offline — showing what was loaded earlier.')
       await page.keyboard.press('Enter')
       line.by()
       await line.mend()
