@@ -120,6 +120,15 @@ describe('the number keypad', () => {
     expect(await heard(page)).toBe('')
     await press(1)
     expect(await heard(page)).toBe('click under')
+    // A finger that stays on Done for long presses nothing below, either.
+    await page.tap('#b0')
+    const touch = await page.context().newCDPSession(page)
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 9, y: y + 9 }] })
+    await page.clock.runFor(2000)
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    expect([await heard(page), await shown(page)]).toEqual(['', false])
+    await press(1)
+    expect(await heard(page)).toBe('click under')
     const leave = async () => {
       await page.tap('#b1')
       await page.focus('#beside')

@@ -203,7 +203,9 @@ function eatNextClick(): void {
     noteButtonSwap()
   }
   addEventListener('click', eat, { capture: true, once: true })
-  setTimeout(() => removeEventListener('click', eat, true), 600)
+  // The click comes only when the finger is lifted, however long it has stayed on Done.
+  const stop = () => setTimeout(() => removeEventListener('click', eat, true), 600)
+  for (const type of ['pointerup', 'pointercancel']) addEventListener(type, stop, { capture: true, once: true })
 }
 
 export function setUpKeypad(): void {
