@@ -89,8 +89,14 @@ function mergedNotes(own: Fields, onFile: Fields, known: Fields): Fields {
   /** The notes as this count sheet has them, and those on file. */
   const [typedHere, there] = [own, onFile].map(({ notes }) => (notes ?? '') as string) as [string, string]
   if (isSame(own.notes, known.notes) || isAsRead(onFile.notes, known.notes)) return {}
-  /** The notes that this count sheet has read, as far as they are still on file; otherwise empty. */
-  const was = (possibleValues(known.notes).find(notes => notes && hasLines(there, notes as string)) ?? '') as string
+  /**
+   * The notes that this count sheet has read, as far as they are still on file; otherwise empty. If a save of them got no answer, several may be on
+   * file, and the longest of these counts.
+   */
+  const was = possibleValues(known.notes)
+    .map(notes => (notes ?? '') as string)
+    .filter(notes => hasLines(there, notes))
+    .reduce((longest, notes) => (notes.length > longest.length ? notes : longest), '')
   /** The notes on file, with these words in place of the notes that this count sheet has read. */
   const notesWith = (words: string) => `\n${there}\n`.replace(`\n${was}\n`, () => `\n${words}`).trim()
   // What is typed here is already on file, from an earlier sending.

@@ -8,10 +8,11 @@ import {
   type CallState,
 } from '../../public/data/merge.ts'
 import type { VisitJob } from '../../public/data/replay.ts'
+import { inDoubt } from '../../public/data/save-rows.ts'
 
 type Counts = Record<string, number | null>
 
-const stand = (notes: string, counts: Counts): CallState => ({
+const stand = (notes: unknown, counts: Counts): CallState => ({
   head: { notes },
   rows: Object.entries(counts).map(([part_no, counted]) => ({ id: part_no, part_no, counted, ordered: null })),
 })
@@ -54,6 +55,20 @@ test.each([
   ['typed as the beginning of those', '', 'ring Pat', 'ring Patty', 'ring Pat\nring Patty'],
   ['left alone', 'ring Pat', 'ring Pat', 'rear door', 'rear door'],
   ['added to, though written over there', 'ring Pat', 'rear door\nring Pat', 'ring Sam', 'rear door\nring Sam'],
+  [
+    'gone on with after a save without an answer',
+    inDoubt('ring Pat', 'ring Pat\nring Sam'),
+    'ring Pat\nring Sam\nring Sue',
+    'ring Pat\nring Sam\nrear door',
+    'ring Pat\nring Sam\nring Sue\nrear door',
+  ],
+  [
+    'shortened after such a save',
+    inDoubt('ring Pat', 'ring Pat\nring Sam'),
+    'ring Pat',
+    'ring Pat\nring Sam\nrear door',
+    'ring Pat\nrear door',
+  ],
   ['so added before', 'ring Pat', 'rear door\nring Pat', 'rear door\nring Sam', 'rear door\nring Sam'],
 ])('notes that another call has brought along stay beside those that were %s here', (_, known, own, stands, now) => {
   const there = stand(stands, {})
