@@ -275,8 +275,11 @@ function putNotNumbersBack(lines: Line[], draft: Draft, { updated_at }: Visit, r
     const [was, now] = [draft.known?.rows, rows].map(all => all?.find(row => row.part_no === part_no))
     const isReplaced = (figure: keyof Figures) =>
       isOlder && possibleValues(was?.[figure]).every(one => (one ?? null) !== (now?.[figure] ?? null))
-    // An order that can't be changed any more stays as it is on file, because nobody could correct its box.
-    const isFixed = lockedFor({ part_no, ordered: (now?.ordered ?? null) as number | null })
+    // The order stays as it is on file if its box would be locked, because nobody could correct it. For a return, the box may be locked only while it
+    // holds no number.
+    const isFixed = [now?.ordered ?? null, null].some(ordered =>
+      lockedFor({ part_no, ordered: ordered as number | null }),
+    )
     const left = Object.entries(notNumbers).filter(
       ([box]) => !isReplaced(figureIn[box]!) && !(isFixed && box === 'order'),
     )

@@ -364,6 +364,13 @@ describe('what is no number', () => {
     expect(await typed(['002310', 'order'])).toEqual(['6+6'])
 
     // The warehouse has pulled the order meanwhile: nobody could correct the box.
+    await aRow(site.backend, 'rn_visit_lines', {
+      distributor_id: store.distributor_id,
+      visit_id: call.id,
+      part_no: 'P11',
+      ordered: -2,
+      sort: 9,
+    })
     await aDocument(site.backend, store, {
       visit_id: call.id,
       status: 'ordered',
@@ -374,6 +381,11 @@ describe('what is no number', () => {
     await settles(() => box('002310', 'order').isDisabled()).toBe(true)
     const draft = await page.evaluate(id => localStorage.getItem(`rn.draft.${id}`), store.id)
     expect([...(await typed(['002310', 'order'])), draft]).toEqual(['4', null])
+    // A return is on no delivery, so it can still be changed. The page is dropped while only its minus is typed.
+    await box('P11', 'order').fill('-')
+    await page.reload()
+    await settles(() => typed(['P11', 'order'])).toEqual(['-2'])
+    await box('P11', 'order').fill('-3')
     await box('109', 'count').fill('2')
     await saying(/^Saved/)
   })
