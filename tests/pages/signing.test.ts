@@ -664,7 +664,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   await submit.click()
   await page.locator('#submitGo').click()
   await settles(said).toBe(
-    `${tooLittle}Clear the signature and order less on the visit, or ask your distributor to open a count.`,
+    `${tooLittle}Clear the signature and order less on the visit, or count the van once your distributor has opened a count.`,
   )
   expect([await statuses(), await onVan()]).toEqual([['draft', 'draft'], 3])
   // When Submit is refused on one day and goes through on the next, the goods are handed over on the next.
@@ -684,13 +684,17 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   )
   await open(next)
   await page.locator('#signDoc').click()
-  await settles(said).toBe(`${tooLittle}Order less on the visit, or ask your distributor to open a count.`)
+  await settles(said).toBe(
+    `${tooLittle}Order less on the visit, or count the van once your distributor has opened a count.`,
+  )
   const rep = page
   const { distributor_id, territory } = call
   const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
   page = await openInvoice(await aDevice({ who: admin, now: THE_DAY }), `?t=${territory.id}&i=${next.id}`)
   await page.locator('#signDoc').click()
-  await settles(said).toBe(`${tooLittle}Order less on the visit, or open a count under Home › Inventory.`)
+  await settles(said).toBe(
+    `${tooLittle}Order less on the visit, or count the van once a count is open under Home › Inventory.`,
+  )
   page = rep
   await holds(6)
   await drawn()
