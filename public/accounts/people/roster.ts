@@ -203,14 +203,20 @@ export const accountChanges = (before: Payee[], after: Payee[]): AccountChange[]
   })
 
 /**
- * What to say after a save that gives people other account numbers: the list for the bank may have been copied with the old ones. Where a name was
- * typed over, `typedOverWords` says more.
+ * What to say after a save that gives people their first account number, or another one: the list for the bank may have been copied before, without
+ * them or with the old numbers. Where a name was typed over, `typedOverWords` says more.
  */
 export function newNumberWords(stored: Payee[], now: Payee[]): string[] {
   const samePeople = now.filter(({ id, name }) => stored.some(one => one.id === id && haveCommonWord(one.name, name)))
-  const changes = accountChanges(stored, samePeople).filter(({ was, now }) => [was, now].every(isPayoutAccount))
-  const numbers = changes.length > 1 ? 'numbers' : 'number'
-  return changes.length ? [`Copied for the bank already? Tell it the new ${numbers}.`] : []
+  const isPayable = ({ account_number }: Payee) => isPayoutAccount(account_number ?? '')
+  const payable = samePeople.filter(isPayable)
+  const hadNone = payable.some(({ id }) => !stored.some(one => one.id === id && isPayable(one)))
+  const changes = accountChanges(stored.filter(isPayable), payable)
+  const todo = [
+    changes.length > 0 && `Tell it the new ${changes.length > 1 ? 'numbers' : 'number'}.`,
+    hadNone && 'Copy again each week in which a number was missing.',
+  ].filter(Boolean)
+  return todo.length ? [`Copied for the bank already? ${todo.join(' ')}`] : []
 }
 
 /** "2 payout accounts: Amy Lee (••••2222 → ••••4449), …" */
