@@ -107,6 +107,9 @@ function voidQuestion({ doc, open, signed }: ToVoid, agreed: string[], carry: bo
     doc.kind === 'product' &&
       doc.status !== 'ordered' &&
       `The goods go back into the ${doc.ordered_at ? "warehouse's" : "territory's"} inventory as their own return movements.`,
+    doc.ordered_at &&
+      doc.status !== 'ordered' &&
+      'Does the store keep the goods? Submit the replacement for delivery, too, and have it signed and completed before the warehouse packs it again.',
     doc.kind === 'credit' &&
       "The returned goods come back OFF the territory's inventory, reversing the credit's movements.",
     open.length > 0 &&
