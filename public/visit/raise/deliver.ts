@@ -1,5 +1,5 @@
 // Asks the rep before an order is submitted to the warehouse. The question says what will be sent.
-import { isInked, rnDocTitle } from '../../session/index.ts'
+import { isInked, rnDocTitle, rnPayMethodOf } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { isBesideOlder } from '../paper/owed.ts'
@@ -16,7 +16,7 @@ import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
 /** Asks the rep whether to submit the order to the warehouse. Throws when the rep declines, and when the call has nothing to submit. */
-export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
+export async function askToDeliver({ prodBy, st }: PaperInputs): Promise<void> {
   // The lines that order something. Goods that come back are left out.
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
   // What signed or pulled paper bills isn't sent to the warehouse again. If that is the whole order, the rep is asked about a second delivery of all
@@ -67,6 +67,10 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const oem = going.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
   const product = going.length - oem
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)
+  const payWords =
+    product > 0 &&
+    rnPayMethodOf(st) !== 'net30' &&
+    'The driver takes no payment. Collect it yourself, and enter it on the check-in sheet, under ROAs/Checks.'
   if (wanted.every(kind => toSend.some(doc => doc.kind === kind))) {
     const isDraft = toSend.some(({ status }) => status === 'draft')
     const isAgreed = await rnConfirm(
@@ -77,6 +81,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
         toSend.map(doc => `  ${rnDocTitle(doc)} — ${doc.status}`).join('\n'),
         `${toSend.some(doc => !isBesideOlder(doc, page.PAPER)) ? 'What the sheet says now is written onto it' : 'It stays as it was raised'}, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
         fixedWords,
+        isDraft && payWords,
       ]
         .filter(Boolean)
         .join('\n\n'),
@@ -94,6 +99,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
       fixedWords,
       returnedLines &&
         `The ${counted(returnedLines, 'line')} coming back ${returnedLines > 1 ? 'go' : 'goes'} on a CREDIT MEMO raised as a draft for you to sign — nothing for the warehouse.`,
+      payWords,
       `The lines can still be changed here until somebody else pulls them; after that, changing anything means voiding ${
         isTwo ? 'BOTH documents and raising them again' : 'the document and raising it again'
       }.`,
