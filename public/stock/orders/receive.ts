@@ -138,7 +138,11 @@ async function postOrderReceive(): Promise<void> {
       'Post this receipt?',
       short.length ? `${what}\n${lacks}` : what,
       'The order is then received and cannot be received again.',
-    ].join('\n\n'),
+      short.length > 0 &&
+        'Does the rest come later? Leave it off the next order, and press Count inventory once it is on the shelf.',
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
     { ok: 'Post' },
   )
   if (!isAgreed) return
