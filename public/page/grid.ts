@@ -2,6 +2,7 @@
 import { numberIn, rnKeepInView } from '../session/index.ts'
 import { selectText } from '../theme/index.ts'
 import { afterPress } from './press.ts'
+import { passOverButtons } from './row-buttons.ts'
 
 interface GridOptions {
   /** Selects the boxes that the keys move between. In a box outside of a table, Enter and arrows do nothing. */
@@ -100,6 +101,7 @@ export function wireGridKeys(
     if (next && isFigure(next) && !next.disabled) goTo(next)
   }
 
+  passOverButtons(body, { boxes })
   body.addEventListener('keydown', onKey)
   body.addEventListener('pointerdown', () => {
     anchor = null

@@ -111,6 +111,19 @@ test('a list that a search has made short is reached and walked by keyboard, its
   await page.locator('#rows tr.on').waitFor()
 })
 
+test('Tab leads from box to box, and Alt with the Down key to the buttons beside one, which may be drawn anew by that', async () => {
+  const page = await open('rae', 'stock.html')
+  await page.locator('#loadBtn').click()
+  await page.locator('[data-pool=all]').click()
+  const row = page.locator('#lpBody tr', { has: page.locator('[data-step]') }).first()
+  await row.locator('[data-box]').focus()
+  for (const key of ['1', 'Alt+ArrowDown', 'Alt+ArrowDown', 'Enter', 'Enter']) await page.keyboard.press(key)
+  const size = Number(/\d+$/.exec((await row.locator('[data-step="1"]').getAttribute('data-to'))!)) / 3
+  expect(await row.locator('[data-box]').inputValue()).toBe(String(2 * size))
+  await page.keyboard.press('Shift+Tab')
+  expect(await row.locator('[data-box]:focus').count()).toBe(1)
+})
+
 test('nothing behind the sign-in card can be reached', async () => {
   const page = await open('nobody', 'visit.html')
   for (let i = 0; i < 8; i++) {

@@ -1,4 +1,4 @@
-// Fast typing in every table of figures: six keys a second, while the page reads and saves on a slow connection. All that was typed must be stored.
+// Fast typing in every table of figures, while the page reads and saves on a slow connection. All that was typed must be stored.
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -40,7 +40,7 @@ beforeAll(async () => {
   await add('rn_sales_plans', { territory_id, fiscal_year: 2026, first_week_ending: '2025-11-07', quota: 520_000 })
   await add('rn_account_spiff_columns', { ...ours, staff_group: 'technician', rate: 5 })
   for (const [sort, part_no] of parts.entries()) {
-    const { id: product_id } = await add('rn_products', { part_no, description: `Part ${part_no}` })
+    const { id: product_id } = await add('rn_products', { part_no, description: `Part ${part_no}`, case_qty: 12 })
     const price = { price_list_id: list.id, effective_from: '2026-01-01', price: 20 }
     await add('rn_price_list_items', { ...price, product_id })
     await add('rn_account_products', {
@@ -76,6 +76,8 @@ interface Grid {
   before?: (page: Page) => Promise<unknown>
   /** Selector of the boxes, one for each part. */
   boxes: string
+  /** How many Tabs lead from a part's box to the next part's: 1, unless the rows have several boxes. 0 if Tab doesn't lead there. */
+  tabs?: number
   /** Selector of the button that saves all boxes, as often as it is pressed. Without it, each box saves when it is left. */
   save?: string
   /** Selectors of what is pressed at the end. */
@@ -94,6 +96,7 @@ const grids: Record<string, Grid> = {
   'the counts of a call': {
     page: 'visit.html',
     boxes: '#sheetRows [data-box=count]',
+    tabs: 2,
     save: '#saveVisit',
     file: `select counted from rn_visit_lines order by part_no`,
   },
@@ -122,6 +125,17 @@ const grids: Record<string, Grid> = {
     file: `select qty_requested from rn_stock_doc_lines l join rn_stock_docs d on d.id = stock_doc_id where kind = 'load'
       and d.created_at = (select max(created_at) from rn_stock_docs) order by part_no`,
   },
+  'the lines of a load ticket': {
+    page: 'stock.html',
+    before: async page => {
+      await press('#loadBtn', '[data-pool=all]')(page)
+      for (const box of await page.locator('#lpBody [data-box]').all()) await box.fill('1')
+    },
+    boxes: '#loadRows [data-box]',
+    save: '#loadSave',
+    file: `select qty_requested from rn_stock_doc_lines l join rn_stock_docs d on d.id = stock_doc_id where kind = 'load'
+      and d.created_at = (select max(created_at) from rn_stock_docs) order by part_no`,
+  },
   'a pull sheet': {
     page: 'warehouse.html',
     who: 'keeper',
@@ -140,6 +154,7 @@ const grids: Record<string, Grid> = {
     page: 'accounts.html',
     before: press('#cardShelf h2'),
     boxes: '#shelfList [data-k=par]',
+    tabs: 7,
     save: '#cardShelf .saveDetail',
     file: 'select par from rn_account_products order by part_no',
   },
@@ -168,6 +183,7 @@ const grids: Record<string, Grid> = {
     page: 'catalog.html',
     before: press('#rows tr'),
     boxes: '#prices [data-price]',
+    tabs: 0,
     file: 'select price from rn_price_list_items join rn_products p on p.id = product_id order by part_no',
   },
   "a store's own prices": {
@@ -175,11 +191,13 @@ const grids: Record<string, Grid> = {
     who: 'manager',
     before: press('#shopCard h2', '#shopCard :text-is("Pricing")'),
     boxes: '#shopRows [aria-label^=Retail]',
+    tabs: 5,
     file: 'select retail_price from rn_account_products order by part_no',
   },
   "the weeks' sales": {
     page: 'dashboard.html',
     boxes: '[data-week^="2026-09"][data-kind=sales]',
+    tabs: 2,
     file: `select sales from rn_sales_weeks order by week_ending`,
   },
 }
@@ -201,18 +219,23 @@ async function disturb(page: Page): Promise<void> {
   )
 }
 
+/** `pace`: the milliseconds from one key to the next. */
 const devices = {
-  'a keyboard': { device: {}, figures: ['123', '134', '145', '48'] },
-  'the keypad': { device: tablet, figures: ['223', '89', '245', '57'] },
+  'a keyboard': { device: {}, figures: ['123', '134', '145', '48'], pace: 166 },
+  'a keyboard, with Tab': { device: {}, figures: ['31', '42', '53', '64'], pace: 45 },
+  'the keypad': { device: tablet, figures: ['223', '89', '245', '57'], pace: 166 },
 }
 
 const cases = Object.entries(grids).flatMap(([name, grid]) =>
-  Object.entries(devices).map(([on, { device, figures }]) => [name, on, { ...grid, device, figures }] as const),
+  Object.entries(devices)
+    .filter(([on]) => grid.tabs !== 0 || !on.endsWith('Tab'))
+    .map(([on, typing]) => [name, on, { ...grid, ...typing }] as const),
 )
 
 test.each(cases)(
   '%s, typed on %s',
-  async (_, on, { page: address, who = 'admin', before, boxes, save, last = [], file, device, figures }) => {
+  async (_, on, { page: address, who = 'admin', before, boxes, tabs = 1, save, last = [], file, ...typing }) => {
+    const { device, figures, pace } = typing
     const page = await open(
       `${address}?t=${store.territory_id}${/visit|accounts/.test(address) ? `&a=${store.id}` : ''}`,
       {
@@ -238,8 +261,9 @@ test.each(cases)(
         .first()
         .evaluate(button => (button as HTMLElement).click())
     let n = 0
-    for (const key of figures.flatMap(figure => [...figure.split(''), 'Enter'])) {
-      const next = new Promise(done => setTimeout(done, 166))
+    const toNext = on.endsWith('Tab') ? Array<string>(tabs).fill('Tab') : ['Enter']
+    for (const key of figures.flatMap(figure => [...figure.split(''), ...toNext])) {
+      const next = new Promise(done => setTimeout(done, pace))
       const place = keys.get(key)
       // A finger taps this place, whatever the page shows there by now.
       await (place ? page.touchscreen.tap(place.x, place.y) : page.keyboard.press(key))

@@ -47,15 +47,12 @@ export function paidUnder({ id }: Payee): Markup {
   return days > LONG_AGO_DAYS ? html`<span class="gold">${day} · ${days} days</span>` : html`${day}`
 }
 
-/**
- * The button that takes a person off the account's grid, or brings somebody retired back. Tab passes over it, because a number that is typed there
- * would be lost, and the next ones would go to other people. The People card has the same button for those who work by keys alone.
- */
+/** The button that takes a person off the account's grid, or brings somebody retired back. */
 function retireButton({ id, name, retired_at }: Employee): Markup {
   const who = name || 'them'
   return retired_at
-    ? html`<button type="button" class="btn quiet sm" data-act="back" data-person="${id}" tabindex="-1" title="Put ${who} back on this account's grid">bring back</button>`
-    : html`<button type="button" class="btn quiet sm" data-act="retire" data-person="${id}" tabindex="-1"
+    ? html`<button type="button" class="btn quiet sm" data-act="back" data-person="${id}" title="Put ${who} back on this account's grid">bring back</button>`
+    : html`<button type="button" class="btn quiet sm" data-act="retire" data-person="${id}"
         title="Take ${who} off this account's grid -- their payouts keep their name, and they can be brought back">retire</button>`
 }
 

@@ -21,7 +21,10 @@ export const distributorAdmin: Guide = {
         html`Do goods leave from a warehouse? On the same page press <kbd>Create the warehouse location</kbd>, and have it counted before the first load: the warehouse manager’s guide says how. For orders that a driver brings, see “Territories, logins and what each role may do” below.`,
         html`That is all. The rep signs in, opens Visits and presses “Start a visit”; the rep’s own guide leads on to the signed invoice.`,
       ],
-      know: ['Everything else works out of the box. The sections below say where you change it.'],
+      know: [
+        'Everything else works out of the box. The sections below say where you change it.',
+        'By keyboard, Tab leads from box to box in a list, and Alt with the Down key to the buttons beside a box.',
+      ],
     },
     {
       id: 'home',

@@ -23,6 +23,7 @@ export const rep: Guide = {
         'Without signal, visits and their paper wait under “Saved on this device” on the Visits tab. They are sent once there is signal, Fieldhand is open and you have left that store’s sheet. Everything else needs signal.',
         'Today’s calls and the calendar show only with signal: look at your day before you leave.',
         'Standing in for a colleague? If your distributor lets you work there, choose their territory on Home under “Other territories”. The tabs then lead to it, and Home leads back to yours.',
+        'By keyboard, Tab leads from box to box in a list, and Alt with the Down key to the buttons beside a box.',
         'Change the password that you were given: tap your name at the top.',
       ],
     },
