@@ -124,6 +124,27 @@ test('Tab leads from box to box, and Alt with the Down key to the buttons beside
   expect(await row.locator('[data-box]:focus').count()).toBe(1)
 })
 
+test.each([
+  ['receipts', 'rae', 'checkin.html', ['#miscAdd'], '#miscRows'],
+  ['machines on an agreement', 'ann', `${record}#equipment`, ['#eqAgree', '#agreeAddRow'], '#agreeNew'],
+  ['the parts of a kit', 'ann', 'catalog.html', ['#rows tr', '#kit [data-add]'], '#kit'],
+])(
+  '%s are typed one after the other with Tab, and a blank in a name removes none',
+  async (_, who, address, presses, list) => {
+    const page = await open(who, address)
+    for (const press of [...presses, presses.at(-1)!]) await page.locator(press).first().click()
+    const boxes = page.locator(`${list} input`)
+    const typed = Array.from({ length: await boxes.count() }, (_box, i) => `a ${i}`)
+    await boxes.first().focus()
+    for (const text of typed) {
+      await page.keyboard.press('Control+A')
+      await page.keyboard.type(text)
+      await page.keyboard.press('Tab')
+    }
+    expect(await boxes.evaluateAll(all => all.map(box => (box as HTMLInputElement).value))).toEqual(typed)
+  },
+)
+
 test('nothing behind the sign-in card can be reached', async () => {
   const page = await open('nobody', 'visit.html')
   for (let i = 0; i < 8; i++) {

@@ -1,4 +1,5 @@
 // The selected product's form. Most of its boxes are in the page's markup, and are filled here; kit contents and prices are drawn.
+import { passOverButtons } from '../../page/index.ts'
 import { partLayers, resolvePart } from '../../session/index.ts'
 import { $, draw, element, html, redraw, type Markup } from '../../theme/index.ts'
 import { page, whenChanged, type Component } from '../state.ts'
@@ -139,6 +140,7 @@ export function wireForm(): void {
 
 /** Adds and removes kit rows, and marks part numbers that the catalogue doesn't know. */
 function wireBom(): void {
+  passOverButtons($('kit'), { rows: '.line' })
   $('kit').addEventListener('change', event => {
     const box = event.target as HTMLInputElement
     if (!box.matches('[data-part]')) return

@@ -82,10 +82,10 @@ function typeHeldKeys(): void {
 const retype = ({ inputType, data }: InputEvent): boolean =>
   document.execCommand(inputType.startsWith('delete') ? 'delete' : 'insertText', false, data ?? '')
 
-/** Moves the cursor to the next box of the form (1), or to the one before (-1). */
+/** Moves the cursor to the next box of the form (1), or to the one before (-1), as Tab does: past the buttons beside the parts of a kit. */
 function goToBox(step: number): void {
-  const boxes = [...$('form').querySelectorAll<HTMLElement>(':is(input, select, button):enabled')].filter(box =>
-    box.checkVisibility(),
+  const boxes = [...$('form').querySelectorAll<HTMLElement>(':is(input, select, button:not(.part *)):enabled')].filter(
+    box => box.checkVisibility(),
   )
   const box = boxes[boxes.indexOf(document.activeElement as HTMLElement) + step]
   box?.focus()

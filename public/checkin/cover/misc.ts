@@ -1,4 +1,5 @@
 // The lines under “Misc” on the check-in sheet, one for each receipt. A line that is being typed in is not redrawn when others are added or removed.
+import { passOverButtons } from '../../page/index.ts'
 import { numberIn, rnKeypad } from '../../session/index.ts'
 import { $, assign, element, html } from '../../theme/index.ts'
 import { page, type Misc } from '../state.ts'
@@ -96,6 +97,7 @@ function drawMisc(): void {
 
 export function wireMisc(): void {
   const lineAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-receipt]')
+  passOverButtons($('miscRows'), { rows: '.line' })
   $('miscRows').addEventListener('input', ({ target }) => {
     const row = lineAt(target)!
     const [what, amount] = boxesOf(row)

@@ -1,5 +1,5 @@
 // The form for a new loan agreement. The machines that go out are typed in, and saved together with it.
-import { client, isUnread, tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
+import { client, isUnread, passOverButtons, tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, money, numberIn, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
@@ -219,6 +219,7 @@ export function wireAgreement(): void {
     $('agreeShowOld').hidden = true
     $('agreePick').querySelector('input')?.focus()
   })
+  passOverButtons($('agreeNew'), { rows: '.machine' })
   $('agreeNew').addEventListener('click', event => {
     const remove = (event.target as Element).closest('[data-remove]')
     if (!remove) return
