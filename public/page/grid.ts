@@ -14,8 +14,8 @@ interface GridOptions {
   across?: boolean
   /** Whether the keys stay within one table, instead of going on into the next. */
   isOneTable?: boolean
-  /** Where Enter and Down lead from the last row. */
-  atEnd?: () => HTMLInputElement | null
+  /** Where Enter and Down lead from a box of the last row. */
+  atEnd?: (box: HTMLInputElement) => HTMLInputElement | null | undefined
   /** Called when somebody has typed in a box and is done with it. */
   onBoxDone?: (box: HTMLInputElement) => void
 }
@@ -63,7 +63,7 @@ export function wireGridKeys(
 
   function goDown(box: HTMLInputElement, place: number, step: 1 | -1): void {
     const row = box.closest('tr')!
-    const nextBox = boxBelow(row, place, step) ?? (step > 0 ? atEnd?.() : null)
+    const nextBox = boxBelow(row, place, step) ?? (step > 0 ? atEnd?.(box) : null)
     if (nextBox) return goTo(nextBox)
     const boxInColumn = isOneTable && boxesOf(row)[place]
     if (boxInColumn && boxInColumn !== box) return goTo(boxInColumn)

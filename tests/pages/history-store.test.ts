@@ -282,6 +282,19 @@ test('a count of repair orders that can’t be read leaves the one on file, also
   ).toEqual([{ ro_count: 48 }, { ro_count: 300 }])
 })
 
+test('the repair orders of several periods are typed one after the other, with Enter or the arrow keys', async () => {
+  for (const [i, day] of ['2025-08-04', '2025-08-11', '2025-08-25', '2025-09-08'].entries()) await counted(day, 30 - i)
+  const page = await open('history.html', { who: manager, ...today })
+  await page
+    .getByLabel(/^Customer-pay ROs/)
+    .first()
+    .focus()
+  for (const key of ['5', '1', 'Enter', '5', '2', 'ArrowRight', '5', '3', 'Enter']) await page.keyboard.press(key)
+  await settles(() =>
+    site.backend.sql('select ro_count from rn_shop_cpro where account_id = $1 order by from_date', [store.id]),
+  ).toEqual([{ ro_count: 51 }, { ro_count: 52 }, { ro_count: 53 }])
+})
+
 test('whoever goes back while the cursor is in a box keeps its figure, and is asked before leaving the page', async () => {
   await counted('2025-08-25', 8)
   await counted('2025-09-08', 7)

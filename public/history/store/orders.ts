@@ -112,6 +112,12 @@ export function keepTyping(drawRows: () => void): void {
 
 export function wireOrders(): void {
   wireGridKeys($('rrSums'), {
+    across: true,
+    // All boxes are in one row, so Enter and Down lead along it. On the page's own keypad, Enter closes the keypad.
+    atEnd(box) {
+      const boxes = [...$('rrSums').querySelectorAll('input')]
+      return box.dataset.rnKeypad === undefined ? boxes[boxes.indexOf(box) + 1] : null
+    },
     onBoxDone(box) {
       if (isDrawing) return
       const count = { name: box.name, value: box.value }
