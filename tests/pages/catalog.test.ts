@@ -162,6 +162,17 @@ describe('a product', () => {
     expect(await page.locator('#prices [data-price]').inputValue()).toBe('3.00')
   })
 
+  test('has a price that a click selects, so that typing replaces it', async () => {
+    await aPrice(await aList('East'), await aProduct('12'), 7.32)
+    const page = await open()
+    await pricesCame(page)
+    await choose(page, '12')
+    const price = page.getByLabel('Price on East')
+    await price.click()
+    await page.keyboard.type('9')
+    expect(await price.inputValue()).toBe('9')
+  })
+
   test('keeps what is typed while a save is under way as unsaved', async () => {
     await aProduct('13')
     const list = await aList('Standard')

@@ -1,6 +1,6 @@
 // Lets people type a column of figures without the mouse: Enter saves and opens the next product, with the cursor in the same box. Nobody has to wait
 // for the page: keys that are pressed while a save runs are meant for the next product, and are typed when it shows.
-import { $ } from '../../theme/index.ts'
+import { $, selectText } from '../../theme/index.ts'
 import { rowAfter } from '../list/rows.ts'
 import { page, whenChanged } from '../state.ts'
 import { save, tellSave } from './save.ts'
@@ -113,6 +113,8 @@ export function wireWalk(): void {
         holdKey(event, () => (document.activeElement as HTMLElement).click())
     }
   })
+  // As in every table of figures, a price is selected when its box is entered.
+  $('prices').addEventListener('focusin', ({ target }) => selectText(target as HTMLInputElement))
   // The page's own keypad causes no keyboard events, so its keys are held back here.
   document.addEventListener(
     'pointerdown',
