@@ -2,6 +2,7 @@
 import { numberIn, tidy } from '../session/index.ts'
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { rememberFocus } from './focus.ts'
+import { afterPress } from './press.ts'
 
 /** How a message looks: as an error, as a success, or as something that is still going on. */
 export type Tone = 'bad' | 'ok' | 'busy'
@@ -89,23 +90,28 @@ export function enterPresses(box: string, button: string): void {
   })
 }
 
-/** Calls `act` when a date was chosen. While somebody types a date, each key makes it another date, so `act` waits for a pause. */
+/**
+ * Calls `act` when a date was chosen. While somebody types a date, each key makes it another date, so `act` waits for a pause, or until the box is left:
+ * what is typed elsewhere after that is meant for the new date.
+ */
 export function onDateChosen(id: string, act: () => unknown): void {
   let isTyping = false
   let pauseTimer: number | undefined
+  const endTyping = () => {
+    if (pauseTimer === undefined) return
+    clearTimeout(pauseTimer)
+    pauseTimer = undefined
+    isTyping = false
+    act()
+  }
   boxOf(id).addEventListener('keydown', () => {
     isTyping = true
   })
   boxOf(id).addEventListener('change', () => {
     clearTimeout(pauseTimer)
-    pauseTimer = window.setTimeout(
-      () => {
-        isTyping = false
-        act()
-      },
-      isTyping ? 800 : 0,
-    )
+    pauseTimer = window.setTimeout(endTyping, isTyping ? 800 : 0)
   })
+  boxOf(id).addEventListener('blur', () => afterPress(boxOf(id), endTyping))
 }
 
 /** Disables these controls while `work` runs. One that loses the focus by that gets it back, unless the person has gone on elsewhere. */

@@ -189,6 +189,19 @@ test('what was typed and never saved waits on the device, and is saved in its ow
   ])
 })
 
+test('counts that are typed right after another week’s date do not go to the former week', async () => {
+  const page = await open()
+  await page.locator('#spiffWeek').focus()
+  await page.keyboard.type('10012026')
+  await cell(page, 'Amy Lee', 'service').click()
+  await page.keyboard.type('21')
+  await settles(() => said(page)).toBe("Moved to 2026-10-02 — this distributor's week ends on Friday.")
+  expect(await cell(page, 'Amy Lee', 'service').inputValue()).toBe('0')
+  await cell(page, 'Amy Lee', 'service').fill('2')
+  await saveCounts(page)
+  await settles(paid).toEqual(['Amy Lee 2 8 card 2026-10-02'])
+})
+
 test('a tablet that sleeps over the end of a week goes on in the week that was being counted, and a link leads to the present one', async () => {
   // The clock of the tests replaces `performance`, which tells the page whether it was opened by a link.
   const tablet = await device({ who: rep })
