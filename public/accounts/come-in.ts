@@ -14,7 +14,7 @@ import { askVisits } from './history/card.ts'
 import { askDetails, loadList, readDistributorRules, readList } from './load.ts'
 import { openAccount } from './record/open.ts'
 import { accountWith, page } from './state.ts'
-import { show } from './views.ts'
+import { BEGUN, show } from './views.ts'
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id } = me
@@ -38,6 +38,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.TERR = await settleTerritory(me, id, pickTerritory, territoriesRead)
   if (!page.TERR) return
   if (isBarred && page.TERR.id === wanted) return sayNotYours(page.TERR.name, 'its accounts are kept', 'accounts.html')
+  page.IS_BACK = rnParam('week') === BEGUN
   page.WANT_WEEK = takeLinkedWeek()
   await loadList()
   // Somebody may have gone back to the list meanwhile, so this goes by the present address.

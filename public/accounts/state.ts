@@ -121,6 +121,8 @@ export const page = {
   WANT_A: rnParam('a'),
   /** The week in which a link opens that account's Incentives card; null if it names none, and once the card has taken it. */
   WANT_WEEK: null as string | null,
+  /** Whether somebody has come back to that account from a page to which a link on its record had led. */
+  IS_BACK: false,
 }
 
 /**

@@ -1,5 +1,6 @@
-// The page's three views, of which one shows, and the way back to the list.
+// The page's three views, of which one shows, and the ways back to the list and to a record.
 import { views } from '../page/index.ts'
+import { rnReturnHere } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { page } from './state.ts'
 
@@ -35,3 +36,9 @@ export function crumb(id: string, here: string): void {
     <a href="accounts.html?t=${page.TERR?.id}" class="toList">Territory ${page.TERR?.name} accounts</a> › ${here}`,
   )
 }
+
+/** What `week` is in the address of a record to which somebody comes back: the Incentives card goes on in the week where they were counting. */
+export const BEGUN = 'begun'
+
+/** The parameter `from` for links on a record. */
+export const returnToRecord = (): string => rnReturnHere(`&week=${BEGUN}`)

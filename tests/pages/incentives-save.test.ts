@@ -244,6 +244,10 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
   await unfold(page)
   await page.locator('#spiffWeek').fill('2026-10-09')
   await settles(() => cell(page, 'Bo Ray', 'five').inputValue()).toBe('1')
+  // The way back from a page to which the record has led isn't a link like others.
+  await page.locator('#toTracker').click()
+  await page.locator('#crumb').getByRole('link', { name: 'Alder Ford' }).click()
+  await settles(still).toMatch(/^This is still the week ending 10\/9\/2026/)
   await wakesAt('2026-10-14T07:00-06:00')
   await settles(week).toBe('2026-10-09')
   // A week later, nobody is in the middle of those counts any more.

@@ -1,7 +1,8 @@
 // The rows of the two tables on the Equipment card: machines on loan, with a row to add a new one, and machines that the store owns.
-import { money, rnReturnHere, rnToday, usDate } from '../../session/index.ts'
+import { money, rnToday, usDate } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
+import { returnToRecord } from '../views.ts'
 import { equipment, type Machine } from './state.ts'
 import { isHere, remarkOf } from './words.ts'
 
@@ -63,7 +64,7 @@ export function lentRow(machine: Machine): Markup {
 
 export function ownedRow(machine: Machine): Markup {
   const soldOn = machine.sold_on ?? machine.placed_on
-  const invoiceUrl = `invoice.html?t=${page.TERR?.id}&i=${machine.invoice_id}${rnReturnHere()}`
+  const invoiceUrl = `invoice.html?t=${page.TERR?.id}&i=${machine.invoice_id}${returnToRecord()}`
   return rowWith(
     machine,
     machine.invoice_id

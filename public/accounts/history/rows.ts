@@ -1,9 +1,10 @@
 // Draws the table of a store's past calls, with what was counted, ordered and lost on each.
 import type { Row } from '../../data/index.ts'
-import { money, rnCompleted, rnKindLabel, rnReturnHere, rnVoid, usDate, withCommas } from '../../session/index.ts'
+import { money, rnCompleted, rnKindLabel, rnVoid, usDate, withCommas } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { catalogueLabel, resolveProduct } from '../shelf/lines.ts'
 import { page } from '../state.ts'
+import { returnToRecord } from '../views.ts'
 
 /** A call at the store, past or still open. */
 export type Call = Pick<
@@ -89,7 +90,7 @@ function vhDocLinks({ source }: Call, docs: Doc[]): Markup {
   const link = (doc: Doc) => {
     const state = stateOf(doc)
     const total = doc.kind === 'oem' || doc.invoice_total === null ? '' : ` ${money(Number(doc.invoice_total))}`
-    return html`<div><a href="invoice.html?t=${page.TERR?.id}&i=${doc.id}${rnReturnHere()}" class="${rnVoid(doc) && 'void'}"
+    return html`<div><a href="invoice.html?t=${page.TERR?.id}&i=${doc.id}${returnToRecord()}" class="${rnVoid(doc) && 'void'}"
       title="${rnKindLabel(doc.kind)}, ${state}">${doc.document_no || rnKindLabel(doc.kind)}</a> <small class="muted">${total} · ${state}</small></div>`
   }
   return html`${docs.toSorted((a, b) => (a.document_no ?? '').localeCompare(b.document_no ?? '')).map(link)}`
@@ -97,7 +98,7 @@ function vhDocLinks({ source }: Call, docs: Doc[]): Markup {
 
 function stateCell(call: Call, { lost }: Sums): Markup {
   const { status, source, outcome, outcome_reason } = call
-  const resume = `visit.html?a=${page.CURRENT?.id}&t=${page.TERR?.id}${rnReturnHere()}`
+  const resume = `visit.html?a=${page.CURRENT?.id}&t=${page.TERR?.id}${returnToRecord()}`
   return html`${
     status === 'open'
       ? html`<span class="pill gold">in progress</span> <a class="btn sm" href="${resume}">Resume</a>`

@@ -90,7 +90,7 @@ const readWeek = ({ id }: Store, week: string) =>
 /** Locks the boxes, which then fade after a moment, or unlocks them. */
 const lockBoxes = (isLocked: boolean) => assign($('spiffBody'), { inert: isLocked, ariaBusy: String(isLocked) })
 
-/** Under this key the tab keeps in which week somebody is counting (`noteWeek`). */
+/** Under this key the tab keeps at which account somebody is counting, in which week, and on which day (`noteWeek`). */
 const WEEK_KEY = 'rn.spiffWeek'
 
 /** Notes that somebody has chosen this week, on the card or with a link, or has saved its counts. */
@@ -98,12 +98,14 @@ export const noteWeek = (week: string): boolean => tab.write(WEEK_KEY, `${spiff.
 
 /**
  * The week in which somebody may still be counting: they have worked in it in the last days, and since then the browser has only loaded the page again,
- * as it does when a tablet wakes on another day. Undefined if the account was opened by a link.
+ * as it does when a tablet wakes on another day, or they have come back from a page that the record had led to. Undefined if the account was opened by
+ * any other link.
  */
 function begunWeek(account: string): string | undefined {
   const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   const [countedAt, week, day = ''] = tab.read(WEEK_KEY)?.split(' ') ?? []
-  if (!load || load.type === 'navigate' || account !== page.WANT_A || account !== countedAt) return undefined
+  const isOpenedAnew = !load || (load.type === 'navigate' && !page.IS_BACK)
+  if (isOpenedAnew || account !== page.WANT_A || account !== countedAt) return undefined
   // After four days, even a long weekend is over.
   return day >= rnAddDays(rnToday(), -4) ? week : undefined
 }

@@ -1,8 +1,8 @@
 // The top of an account's record: its name, what a rep needs at the counter, and links to the store's visits and reports.
-import { rnParam, rnReturnHere } from '../../session/index.ts'
+import { rnParam } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { canWrite, isDistributor, isInternal, page, settingsOf, type Account, type Contact } from '../state.ts'
-import { crumb } from '../views.ts'
+import { crumb, returnToRecord } from '../views.ts'
 
 const linkOf = (id: string) => $<HTMLAnchorElement>(id)
 
@@ -23,14 +23,14 @@ export function drawHead(account: Account): void {
   $('retire').textContent = archived_at ? 'Restore account' : 'Retire account'
   document.body.classList.toggle('internal', isInternal(id))
 
-  const linkQuery = `a=${id}${rnReturnHere()}`
+  const linkQuery = `a=${id}${returnToRecord()}`
   const isThrowAway = settings?.internal_kind === 'writeoff'
   const start = linkOf('start')
   // The throw-away account has no shelf: its parts are typed in. On a retired account, no call can be opened.
   start.hidden = !!archived_at || (!isThrowAway && !page.SHELVES.get(id)?.length)
   // The button's words while no call is open. The card with the past calls knows whether one is, and writes them.
   start.dataset.base = isThrowAway ? 'Start a throw-away' : 'Start a visit'
-  start.href = `visit.html?a=${id}&t=${account.territory_id ?? rnParam('t') ?? ''}${rnReturnHere()}`
+  start.href = `visit.html?a=${id}&t=${account.territory_id ?? rnParam('t') ?? ''}${returnToRecord()}`
   $('wants').textContent = stillNeeds(id).join(' ')
   linkOf('toTracker').href = `dashboard.html?${linkQuery}`
   linkOf('toRevenue').href = `history.html?${linkQuery}`

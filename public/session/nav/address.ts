@@ -43,9 +43,10 @@ export function rnPushView(extra: View): void {
 
 /**
  * The parameter `from`, with the address of the page that is open now, so that the next page leads back here. To append to a link that has a query.
+ * `more`: what the way back adds to this page's own query.
  */
-export const rnReturnHere = (): string =>
-  `&from=${encodeURIComponent(location.pathname.replace(/^\//, '') + location.search + location.hash)}`
+export const rnReturnHere = (more = ''): string =>
+  `&from=${encodeURIComponent(location.pathname.replace(/^\//, '') + location.search + more + location.hash)}`
 
 // A page of ours by its bare name: no scheme, no host, no folder. Anything else could lead somebody elsewhere.
 const ownPage = /^[A-Za-z0-9_-]+\.html(\?[^#]*)?(#.*)?$/i
