@@ -1,5 +1,5 @@
 // Turns a week's saved payouts into the texts of the boxes on the Incentives card, and writes the notes above its grids.
-import { money, rnCheckinWeek, rnPayWeek, sum, tidy, toCents, usDay } from '../../session/index.ts'
+import { money, rnAddDays, rnCheckinWeek, rnPayWeek, sum, tidy, toCents, usDay } from '../../session/index.ts'
 import { assign, counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
   colMethod,
@@ -138,16 +138,20 @@ function otherWeekEndWords(): string {
 
 /**
  * As long as nobody has chosen the week, says where counts may go into the wrong one. The card may still show last week, where somebody was counting.
- * And on the third day after a week's end it shows the present week, while the check-in still opens on the last one.
+ * Or it shows the present week, while somebody is typing last week's counts at one store after the other, or on the third day after a week's end, when
+ * the check-in still opens on the last one.
  */
 function unchosenWords(): string {
-  const { SHOWN_WEEK: shown, IS_CHOSEN, LINKED } = spiff
+  const { SHOWN_WEEK: shown, IS_CHOSEN, LINKED, IS_CATCHING_UP } = spiff
   if (IS_CHOSEN || !shown || shown === LINKED) return ''
-  const [present, due] = [rnPayWeek(), rnCheckinWeek()]
+  const present = rnPayWeek()
   const still = `This is still the week ending ${usDay(shown)}, where you were counting.`
   if (LINKED) return `${still} You came from the week ending ${usDay(LINKED)}.`
   if (isWeekOver()) return `${still} The present one ends on ${usDay(present)}.`
-  return shown === present && due < present ? `For last week’s counts, choose the week ending ${usDay(due)}.` : ''
+  const isLastWeekDue = IS_CATCHING_UP || rnCheckinWeek() < present
+  return shown === present && isLastWeekDue
+    ? `For last week’s counts, choose the week ending ${usDay(rnAddDays(present, -7))}.`
+    : ''
 }
 
 const turnedInWords = (): string =>
