@@ -1,5 +1,5 @@
 // Opens the page on the check-in sheet of one territory or, for admins and managers, on those of all.
-import { client, mayUseRepPage, scopeWords, settleScope, startLater, yourLogin } from '../page/index.ts'
+import { boxOf, client, mayUseRepPage, scopeWords, settleScope, startLater, yourLogin } from '../page/index.ts'
 import {
   RN_SHEETS_ERROR,
   RN_WEEK_END_ERROR,
@@ -49,5 +49,5 @@ function drawHead(role: Profile['role'] | undefined): void {
     ${TERR && html`<a href="app.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}Check-in`,
   )
   if (page.ORG) $('title').textContent = `Check-in — ${scopeWords(page)}`
-  rnScopeControl($('scope'), 'checkin.html', TERR?.id, MYTERRS, role)
+  rnScopeControl($('scope'), 'checkin.html', TERR?.id, MYTERRS, role, () => ({ week: boxOf('week').value }))
 }

@@ -84,7 +84,7 @@ function drawHead(role: Profile['role'] | undefined): void {
   const whose = TERR ? `territory ${TERR.name}` : scopeWords(page)
   $('whose').textContent = whose
   $('title').textContent = `Sales Tracker — ${whose}`
-  rnScopeControl($('scope'), 'dashboard.html', TERR?.id, MYTERRS, role)
+  rnScopeControl($('scope'), 'dashboard.html', TERR?.id, MYTERRS, role, () => ({ y: TERR && rnParam('y') }))
 }
 
 const sayLeftOut = (n: number): void =>

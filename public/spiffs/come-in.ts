@@ -1,5 +1,5 @@
 // Opens the page on the payouts of one territory or, for admins and managers, of all.
-import { client, mayUseRepPage, scopeWords, settleScope, startLater } from '../page/index.ts'
+import { boxOf, client, mayUseRepPage, scopeWords, settleScope, startLater } from '../page/index.ts'
 import { RN_WEEK_END_ERROR, rnLevel, rnLoadWeekEnd, rnParam, rnScopeControl, type Profile } from '../session/index.ts'
 import { $, assign, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { askAccounts } from './load.ts'
@@ -35,7 +35,7 @@ function drawHead(role: Profile['role'] | undefined): void {
     ${TERR && html`<a href="app.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}Incentives`,
   )
   if (page.ORG) $('title').textContent = `Incentive payouts — ${scopeWords(page)}`
-  rnScopeControl($('scope'), 'spiffs.html', TERR?.id, MYTERRS, role)
+  rnScopeControl($('scope'), 'spiffs.html', TERR?.id, MYTERRS, role, () => ({ week: boxOf('week').value }))
   window.RN_CARD_SCREENS = true
   for (const card of ['cAccounts', 'cMove', 'cSetup', 'cRings']) rnMakeCollapsible(card)
 }

@@ -72,6 +72,7 @@ test('whoever works one territory is led to its sheet, others are asked, and an 
   await covers(await sheet).toBe('Week ending 09/25/2026 · North')
   await every.locator('#rnScope').selectOption('Territory South')
   await settles(() => words(every, '#sheet')).toBe('This territory has no accounts yet.')
+  await covers(every).toMatch(/week ending 09\/25\/2026 .* South$/)
 })
 
 test('a sheet that only others may see is not said to be missing', async () => {

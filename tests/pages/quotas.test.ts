@@ -133,6 +133,7 @@ test('choosing another territory asks about unsaved figures as a link does, and 
   const south = await aTerritory(site.backend, north.distributor_id, { name: 'South' })
   await aPlan()
   await openAs(admin)
+  await page.goto(`dashboard.html?t=${north.id}&y=2026`)
   await box('2025-11-14').waitFor()
   site.line.by(refusing('rn_sales_weeks', 'POST'))
   await box('2025-11-14').fill('2500')
@@ -145,7 +146,7 @@ test('choosing another territory asks about unsaved figures as a link does, and 
   ] as const) {
     await showing.selectOption('Territory South')
     await page.getByRole('button', { name: answer }).click()
-    await page.waitForURL(`**/dashboard.html?t=${id}`)
+    await page.waitForURL(`**/dashboard.html?t=${id}&y=2026`)
     await settles(() => showing.inputValue()).toBe(id)
   }
 })

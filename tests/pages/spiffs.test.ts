@@ -646,6 +646,8 @@ test('whoever corrects last weekâ€™s payouts stays in that week, on each storeâ€
     await page.goBack()
     await settles(submitted).toBe('Total submitted $23.00')
   }
+  await page.getByLabel('Showing').selectOption('Every territory')
+  await settles(() => words('#orgPayTbl')).toContain('North 2 $23.00')
 })
 
 test('who oversees some territories copies these, and what they may not read is not said to be nothing', async () => {

@@ -23,16 +23,16 @@ export function takeLinkedWeek(): string | null {
 }
 
 /** The parameters of an address that say which view of the page shows. */
-type View = Record<string, string | number | boolean | null | undefined>
+export type View = Record<string, string | number | boolean | null | undefined>
 
-/** This page's address with these parameters and no others; empty ones are left out. */
-export function rnViewUrl(extra: View): string {
+/** The address of a page, mostly of this one, with these parameters and no others; empty ones are left out. */
+export function rnViewUrl(extra: View, page = location.pathname): string {
   const query = new URLSearchParams(
     Object.entries(extra)
       .filter(([, value]) => value)
       .map(([key, value]) => [key, String(value)]),
   ).toString()
-  return location.pathname + (query && `?${query}`)
+  return page + (query && `?${query}`)
 }
 
 /** Adds a view of the page to the browser's history, unless it is the one that shows. */

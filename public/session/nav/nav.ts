@@ -3,6 +3,7 @@ import { rnFetchAll, type Client } from '../../data/index.ts'
 import { draw, element, html, redraw, type Markup } from '../../theme/index.ts'
 import { leadsOn } from '../chosen.ts'
 import { rnIsAdmin, rnLevel } from '../login/roles.ts'
+import { rnViewUrl, type View } from './address.ts'
 import { rnTabs, withTerritory } from './tabs.ts'
 
 export interface Territory {
@@ -94,13 +95,17 @@ export async function rnMyTerritories<T extends Territory>(
   return all.filter(territory => mine.has(territory.id))
 }
 
-/** Draws the list “Showing”, in which people who look after several territories choose one of them or all. */
+/**
+ * Draws the list “Showing”, in which people who look after several territories choose one of them or all. `view`: what else that page's address names
+ * of what shows here, such as the week.
+ */
 export function rnScopeControl(
   host: HTMLElement | null | undefined,
   page: string,
   territory: Id,
   territories: Territory[],
   role: Id,
+  view: () => View = () => ({}),
 ): void {
   if (!host) return
   host.classList.toggle('hide', rnLevel(role) !== 'distributor')
@@ -114,5 +119,5 @@ export function rnScopeControl(
       ${option('', rnIsAdmin(role) ? 'Every territory' : 'Your territories')}${byName(territories).map(({ id, name }) => option(id, `Territory ${name}`))}
     </select>`,
   )
-  leadsOn(host.querySelector('select')!, id => page + withTerritory(id))
+  leadsOn(host.querySelector('select')!, t => rnViewUrl({ t, ...view() }, page))
 }
