@@ -1081,6 +1081,21 @@ test('what was said of one call as the list opened is gone after the next one', 
   expect(await words('#v-pick')).not.toContain('The visit is complete.')
 })
 
+test('whoever has been to the list since the first call comes back there from another store’s invoice', async () => {
+  const call = await aCall(site.backend, birch, { visit_date: '2026-10-12', status: 'complete' })
+  await aDocument(site.backend, birch, { visit_id: call.id, unread_by: round.rep.id })
+  const from = encodeURIComponent(`accounts.html?a=${alder.id}`)
+  page = await open(`visit.html?a=${alder.id}&from=${from}`, { who: round.rep, now: '2026-10-13T10:00' })
+  await page.locator('#v-sheet.on').waitFor()
+  await toList()
+  await page.getByRole('button', { name: 'Open the invoice' }).click()
+  for (const button of ['#backList', '#doneCall']) {
+    await page.locator(button).click()
+    await page.locator('#v-pick.on').waitFor()
+    await page.goBack()
+  }
+})
+
 test('the next call begins at the top of its shelf', async () => {
   await begin()
   await openStore(alder)

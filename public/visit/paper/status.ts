@@ -12,6 +12,7 @@ import {
 import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { specialsOf } from '../requests/arrivals.ts'
 import { isThrowCall, page, type Line, type Paper } from '../state.ts'
+import { isShowing } from '../views.ts'
 import { isBesideOlder, isSameKind, owed } from './owed.ts'
 
 /** Whether somebody else relies on the document: it is signed, handed over, checked by the warehouse, or pulled by another person. */
@@ -258,11 +259,15 @@ export function paperStatus(): PaperStatus | null {
 export const docNamed = (doc: Pick<Paper, 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'>): string =>
   `${rnDocName(doc)} (${doc.signed_at ? 'signed' : doc.status}${doc.pulled_at ? ', pulled' : ''})`
 
-/** Opens a document on its own page, and tells that page the way back: into this call, and to where the call was opened from. */
+/**
+ * Opens a document on its own page, and tells that page the way back: into this call, and to where the call was opened from. From the Visits list, both
+ * lead back there.
+ */
 export function goToDoc(id: string, note = '', account = page.ACCOUNT?.id): void {
+  const list = `visit.html?t=${page.TERR?.id}`
   // `from`: the address from which the call was opened. `call`: the call's own.
-  const from = rnReturnUrl() ?? `visit.html?t=${page.TERR?.id}`
-  const call = `visit.html?t=${page.TERR?.id}&a=${account}&from=${encodeURIComponent(from)}`
+  const from = (!page.ORIGIN_SPENT && rnReturnUrl()) || list
+  const call = isShowing('pick') ? list : `${list}&a=${account}&from=${encodeURIComponent(from)}`
   rnReturnTo(
     `invoice.html?i=${id}&t=${page.TERR?.id}&from=${encodeURIComponent(from)}&v=${encodeURIComponent(call)}`,
     note,
