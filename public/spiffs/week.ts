@@ -1,6 +1,6 @@
 // The date box for the week whose payouts show.
 import { weekBox } from '../page/index.ts'
-import { rnAddDays, rnPayWeek, rnToday, takeLinkedWeek } from '../session/index.ts'
+import { rnAddDays, rnPayWeek, takeLinkedWeek } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { load } from './load.ts'
 import { page } from './state.ts'
@@ -8,16 +8,19 @@ import { page } from './state.ts'
 /** Puts a week into the date box, and reads its payouts. */
 let showWeek: (week: string) => Promise<void>
 
-/** Reads a week. The browser's history keeps which one, because Back may load the page anew while somebody corrects one store after the other. */
+/**
+ * Reads a week. The browser's history keeps which one, because the page may be loaded anew: by Back, while somebody corrects one store after the other,
+ * or when it was open overnight.
+ */
 function loadAndNote(week: string): Promise<void> {
-  history.replaceState({ ...(history.state as object | null), week, day: rnToday() }, '')
+  history.replaceState({ ...(history.state as object | null), week, present: rnPayWeek() }, '')
   return load(week)
 }
 
-/** The week that this page showed before a Back or a reload; undefined if that was on another day. */
+/** The week that this page showed before a Back or a reload; undefined if the present week has changed since. */
 function weekLeft(): string | undefined {
-  const { week, day } = (history.state ?? {}) as { week?: string; day?: string }
-  return day === rnToday() ? week : undefined
+  const { week, present } = (history.state ?? {}) as { week?: string; present?: string }
+  return present === rnPayWeek() ? week : undefined
 }
 
 export function wireWeek(): void {

@@ -648,6 +648,17 @@ test('whoever corrects last weekâ€™s payouts stays in that week, on each storeâ€
   }
   await page.getByLabel('Showing').selectOption('Every territory')
   await settles(() => words('#orgPayTbl')).toContain('North 2 $23.00')
+  // The page loads itself anew when it was open overnight.
+  for (const [morning, shown] of [
+    ['2026-10-15', '10/09/2026'],
+    ['2026-10-19', '10/23/2026'],
+  ]) {
+    await page.clock.setSystemTime(`${morning}T09:00-06:00`)
+    const loaded = page.waitForEvent('load')
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+    await loaded
+    await settles(() => words('#sub')).toContain(`Week ending ${shown}`)
+  }
 })
 
 test('who oversees some territories copies these, and what they may not read is not said to be nothing', async () => {
