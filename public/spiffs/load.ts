@@ -1,7 +1,15 @@
 // Reads the payouts of the week in the date box, and has them drawn.
 import { isLive, rnFetchAll } from '../data/index.ts'
 import { client, early, newest, scopeWords } from '../page/index.ts'
-import { RN_SHEETS_ERROR, rnInternalRead, rnLoadPeriods, usDate } from '../session/index.ts'
+import {
+  rnAddDays,
+  RN_SHEETS_ERROR,
+  rnInternalRead,
+  rnLastWeekEnd,
+  rnLoadPeriods,
+  rnToday,
+  usDate,
+} from '../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { readCash, readCopies, readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
 import { changed, page } from './state.ts'
@@ -119,6 +127,10 @@ async function read(week: string): Promise<Partial<typeof page>> {
   }
 }
 
+/** Names last week's end while `week` is not over: the page opens on the present week, also for whoever wants to pay last week's people. */
+const unfinishedWords = (week: string): string =>
+  week < rnToday() ? '' : `Not over yet — last week ended on ${usDate(rnLastWeekEnd(rnAddDays(rnToday(), -1)))}.`
+
 /** Reads a week and draws it; if two were asked for, only the later one. What could not be read is read again once there is signal. */
 export const load = newest(read, async (found, week) => {
   assign(page, found, { WEEK: week })
@@ -134,6 +146,7 @@ export const load = newest(read, async (found, week) => {
       html` · <span class="gold">could not read ${new Intl.ListFormat('en').format(page.UNREAD)}</span>`
     }`,
   )
+  $('notOver').textContent = unfinishedWords(week)
   await changed('week')
   return page.FAILED === null && !page.UNREAD.length
 })
