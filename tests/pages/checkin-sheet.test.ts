@@ -1051,5 +1051,8 @@ describe('printing', () => {
     expect(new Set(listed)).toEqual(new Set([first.document_no, second.document_no]))
     const printed = await pack.locator('.sheet').allInnerTexts()
     expect(printed.map(text => listed.findIndex(no => text.includes(no)))).toEqual([0, 1])
+    await page.clock.setSystemTime('2026-10-07T09:00-06:00')
+    await pack.locator('#back').click()
+    await settles(() => words('#sub', pack)).toContain('10/02/2026')
   })
 })

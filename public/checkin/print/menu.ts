@@ -1,5 +1,6 @@
 // One button prints the whole sheet, a card of it, or every document that it lists.
 import { moreMenu } from '../../page/index.ts'
+import { rnViewUrl } from '../../session/index.ts'
 import { $, afterPrint, counted, device, draw, html } from '../../theme/index.ts'
 import { usDate } from '../figures.ts'
 import { page } from '../state.ts'
@@ -36,7 +37,8 @@ function printOne(card: HTMLElement): void {
 function leaveListForTab(): void {
   const { PACK, WEEK, TERR } = page
   const label = `Week ending ${usDate(WEEK)} · ${TERR?.name} · ${counted(PACK.length, 'document')}`
-  device.write('rn.printPack', JSON.stringify({ ids: PACK, from: `checkin.html${location.search}`, label }))
+  const from = rnViewUrl({ t: TERR?.id, week: WEEK }, 'checkin.html')
+  device.write('rn.printPack', JSON.stringify({ ids: PACK, from, label }))
 }
 
 export function wirePrintMenu(): void {
