@@ -26,7 +26,7 @@ function drawDealers(): void {
   boxes()
     .find(({ dataset }) => dataset.dealer === focusedDealer)
     ?.focus({ preventScroll: true })
-  $('dealers').hidden = false
+  $('dealers').hidden = !page.DEALERS.length
 }
 
 export function wireDealers(): void {

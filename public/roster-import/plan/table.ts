@@ -101,7 +101,7 @@ function drawPlan(): void {
           <thead><tr>${headings.map(heading => (heading ? html`<th>${heading}</th>` : html`<td></td>`))}</tr></thead>
           ${groups.map(({ name, entries }) => accountRows(name, entries))}
         </table></div>`
-      : html`<p class="empty">Nobody to place yet: choose an account for each dealership above.</p>`,
+      : html`<p class="empty">Nobody to place${page.DEALERS.length > 0 && ' yet: choose an account for each dealership above'}.</p>`,
   )
   tell('applyMsg', '')
   sayCounts()
