@@ -6382,7 +6382,8 @@ referencedColumns: ["distributor_id"]
 "rn_shelf_sizes": {
 Row: {
 "account_id": string,
-"lines": number | null
+"lines": number | null,
+"prices": number | null
 }
 ComputedFields: never
 Relationships: [

@@ -76,6 +76,7 @@ create trigger rn_account_products_21_product after update on rn_account_product
 
 -- Trigger for shelf lines: notes in `rn_line_prices` how each line is priced from today on. If a line gets another part number, its earlier prices
 -- get that number, too.
+-- But if that number means another product, the earlier prices stay with the old one, because the store has sold it at these.
 create trigger rn_account_products_30_priced after insert on rn_account_products
   referencing new table as written for each statement execute function private.shelf_priced();
 create trigger rn_account_products_31_priced after update on rn_account_products

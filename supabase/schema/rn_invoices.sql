@@ -129,6 +129,8 @@ create trigger rn_invoices_05_store before insert on rn_invoices for each row ex
 -- People can only delete drafts, void documents, and orders without lines. Such an order is left over when making paper has failed half way. If its
 -- signature was cleared, it had been signed for, and stays.
 -- If a turned-in payment keeps somebody from deleting a draft, that person now reads which week has to be reopened first.
+-- The week that is named is the one whose check-in sheet has the payment: a sheet that was turned in for several weeks has the name of the
+-- last one, and only that can be reopened.
 create trigger rn_invoices_10_guard_delete before delete on rn_invoices
   for each row when (private.from_page()) execute function private.guard_committed_invoice();
 

@@ -3,13 +3,14 @@
 --   p_effective_from  the first day that the change applies to; null for today
 --   p_seen            the figures that were typed, each with the values that the person may have seen there before; all others stay as they are
 -- If somebody else has changed a typed figure meanwhile, nothing is written, and `others` has the present values.
+-- But a day in a mistyped year is refused. It would change the prices of all years.
 create or replace function rn_my_account_line_set(p_part_no text, p_additional_parts numeric, p_labor_rate numeric, p_labor_time numeric,
   p_labor_price numeric, p_retail_price numeric, p_effective_from date, p_seen jsonb default null) returns jsonb
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   store uuid := private.saving_store();
   today date := private.today(private.my_distributor());
-  day date := greatest(least(p_effective_from, today), '1900-01-01');
+  day date := least(p_effective_from, today);
   who text := (select coalesce(name, email) from profiles where id = auth.uid());
   line rn_account_products;
   edits jsonb;
@@ -18,6 +19,7 @@ declare
   field text;
   reps_figure jsonb;
 begin
+  perform private.refuse_figure('applies_from', day::text) where day < '1900-01-01';
   perform private.check_figures(p_additional_parts, p_labor_rate, p_labor_time, p_labor_price, p_retail_price);
   select * into line from rn_account_products where account_id = store and part_no = p_part_no for update;
   perform private.check(found, 'That part is not on your shelf.');

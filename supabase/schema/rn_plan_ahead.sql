@@ -2,6 +2,8 @@
 -- calls were added.
 -- Every page that reads the plan calls this first. A person who builds the stock order may call it, too, without working any of the stores.
 -- `p_today`: the day by the device's clock. If that is more than a day off, the server's day counts.
+-- Also deletes repeating calls that a store's settings no longer ask for, as opening the calendar does. Calls that somebody has put on their
+-- day by hand stay.
 create or replace function rn_plan_ahead(p_territory uuid, p_today date) returns integer
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -28,5 +30,14 @@ begin
   for share of a
   on conflict (account_id, planned_on) do nothing;
   get diagnostics written = row_count;
+  delete from rn_planned_calls where id in (
+    select c.id from rn_planned_calls c join accounts a on a.id = c.account_id join rn_account_settings s on s.account_id = a.id
+    where a.territory_id = p_territory and a.archived_at is null
+      and (buys or p_territory = any ((select private.worked_territories())::uuid[]) and a.id in (select * from private.worked_accounts()))
+      and status = 'planned' and not pinned and visit_id is null and planned_on >= today and rule_date is not null
+      -- Calls before the day from which the series runs are left over from an earlier frequency, and stay.
+      and case when s.call_frequency_weeks > 0
+          then rule_date > s.call_anchor and (rule_date - s.call_anchor) % (7 * s.call_frequency_weeks) <> 0 else true end
+    order by c.id for update of c);
   return written;
 end $$;

@@ -4,6 +4,7 @@
 --   p_ticket  the load ticket that is being filled. At most its special orders count as coming, because its other lines are suggested anew
 -- But goods on a load that the warehouse is asked to discard don't count as coming. Only its special orders do, as long as they are set aside
 -- in the warehouse: another ticket brings them.
+-- Each part also has its `need`: how many units the van lacks, before `load_qty` rounds them.
 create or replace function rn_suggest_load(p_territory uuid, p_from date, p_days integer, p_pct numeric, p_ticket uuid default null) returns jsonb
 language sql stable set search_path = public, pg_temp as $$
   select coalesce(jsonb_agg(jsonb_build_object(
@@ -13,7 +14,7 @@ language sql stable set search_path = public, pg_temp as $$
       case when forecast > 0 then format('%s expected on %s call%s ahead', trim_scale(forecast), calls, case when calls > 1 then 's' end) end,
       case when on_hand <> 0 then format('%s on the van', trim_scale(on_hand)) end,
       case when coming > 0 then format('%s on a ticket that waits', trim_scale(coming)) end),
-    'load_qty', private.load_qty(need, case_qty)) order by part_no), '[]')
+    'need', need, 'load_qty', private.load_qty(need, case_qty)) order by part_no), '[]')
   from private.load_demand(p_territory, p_from, p_days, p_pct)
   left join (
     select coalesce(p.part_no, private.part_name(null, l.part_no)) as part_no, sum(coalesce(l.qty_received, l.qty_requested)) as coming

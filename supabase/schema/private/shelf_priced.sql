@@ -1,5 +1,6 @@
 -- Trigger for shelf lines: notes in `rn_line_prices` how each line is priced from today on. If a line gets another part number, its earlier prices
 -- get that number, too.
+-- But if that number means another product, the earlier prices stay with the old one, because the store has sold it at these.
 create or replace function private.shelf_priced() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -9,8 +10,8 @@ begin
     -- line of a whole shelf with every other.
     if exists (select id, part_no from written except select id, part_no from was) then
       update rn_line_prices p set part_no = n.part_no
-      from was w join written n on n.id = w.id and n.part_no <> w.part_no
-      where p.account_id = n.account_id and p.part_no = w.part_no
+      from was w join rn_account_products n on n.id = w.id and n.part_no <> w.part_no
+      where p.account_id = n.account_id and p.part_no = w.part_no and (n.product_id <> w.product_id) is not true
         and not exists (select from rn_line_prices t
                         where t.account_id = n.account_id and t.part_no = n.part_no and t.effective_from = p.effective_from);
     end if;
