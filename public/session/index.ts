@@ -51,6 +51,7 @@ export {
   rnWeekEndName,
   rnWeekEndsOn,
 } from './dates/dates.ts'
+export { followFirstDay } from './dates/last-day.ts'
 export {
   RN_INTERNAL,
   isHanded,

@@ -95,6 +95,19 @@ test('days off are asked for, declined, and asked for again', async () => {
   expect(await onDay(all, '10-06')).toBe('')
 })
 
+test('the last day off goes along when the first passes it, and stays when the first is earlier', async () => {
+  const page = await calendar(here.rep)
+  await press(page, 'offBtn')
+  const lastDay = async (firstDay: string) => {
+    await page.locator('#offFrom').focus()
+    await page.keyboard.type(firstDay)
+    return page.inputValue('#offTo')
+  }
+  // After its first two digits, this is a later day: that of the box before, in October.
+  expect(await lastDay('10052026')).toBe('2026-10-05')
+  expect(await lastDay('10022026')).toBe('2026-10-05')
+})
+
 test('a notice for two territories shows there, and its poster alone changes it', async () => {
   const { distributor_id } = here.territory
   await aTerritory(site.backend, distributor_id, { name: '01' })

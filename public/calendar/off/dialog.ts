@@ -1,7 +1,7 @@
 // The dialog that asks for days off, always for the person who has signed in. The request goes to the people who approve time off.
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, tell, typedIn } from '../../page/index.ts'
-import { closeModal, daysFrom, openModal, RN_REQ_WORDS, rnToday } from '../../session/index.ts'
+import { closeModal, daysFrom, followFirstDay, openModal, RN_REQ_WORDS, rnToday } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import { sayMissing, whileWriting } from '../form.ts'
 import { say } from '../message.ts'
@@ -104,11 +104,8 @@ async function askTimeOff(): Promise<void> {
 }
 
 export function wireTimeOff(): void {
-  const [fromBox, toBox] = [boxOf('offFrom'), boxOf('offTo')]
   $('offBtn').addEventListener('click', () => openTimeOff(page.SEL))
-  fromBox.addEventListener('change', () => {
-    if (!toBox.value || toBox.value < fromBox.value) toBox.value = fromBox.value
-  })
+  followFirstDay(boxOf('offFrom'), boxOf('offTo'))
   $('offSend').addEventListener('click', () => void askTimeOff())
   $('offCancel').addEventListener('click', async () => {
     closeModal('mOff')

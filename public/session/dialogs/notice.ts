@@ -4,6 +4,7 @@ import { html, type Markup } from '../../theme/index.ts'
 import { usDay } from '../figures.ts'
 import { openDialog } from './overlay.ts'
 import { rnToday } from '../dates/dates.ts'
+import { followFirstDay } from '../dates/last-day.ts'
 import { daysFrom, RN_REPEAT_WORDS, rnRepeatWords, type ManagerGroup } from '../dates/repeats.ts'
 
 /** A notice on the reps' calendars. `territory_ids`: null if it is for every territory. */
@@ -201,9 +202,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     dialog.close()
   }
 
-  from.addEventListener('change', () => {
-    if (!to.value || to.value < from.value) to.value = from.value
-  })
+  followFirstDay(from, to)
   repeat.addEventListener('change', showFields)
   all?.addEventListener('change', showFields)
   for (const button of panel.querySelectorAll<HTMLElement>('[data-tick]')) {
