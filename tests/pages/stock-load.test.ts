@@ -880,6 +880,17 @@ test('the picker lists what was ordered before and what the calls ahead stock, a
   await backend.sql(`update rn_territory_settings set delivery_mode = 'none' where territory_id = $1`, [territory.id])
   await page.locator('#loadThru').fill('2026-10-15')
   await settles(list).toEqual([['A', 'Far Out (Wed, 10/14); Main St. (Thu, 10/15, stock level 6)', '3 on the van']])
+  // A list that comes while somebody types in the one before waits until the box is left.
+  const { land } = late(site.line, 'rn_planned_calls')
+  await page.locator('#loadThru').fill('2026-10-13')
+  await box('A', '#lpBody').click()
+  await page.keyboard.type('1')
+  land()
+  await settles(() => words('#lpMsg')).toMatch(/^No calls on the calendar through Tue, 10\/13/)
+  await page.keyboard.type('2')
+  expect(await box('A').inputValue()).toBe('12')
+  await page.locator('#lps').focus()
+  await settles(list).toEqual([])
 
   site.line.by(refusing('rn_stock_on_hand'))
   await page.locator('#loadRestock').click()

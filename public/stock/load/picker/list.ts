@@ -1,5 +1,5 @@
 // The picker of the load ticket: a list of parts, each with a box for its quantity on the ticket.
-import { typedIn } from '../../../page/index.ts'
+import { afterPress, typedIn } from '../../../page/index.ts'
 import { rnKeypad } from '../../../session/index.ts'
 import { $, draw, html, type Markup } from '../../../theme/index.ts'
 import { tidy } from '../../figures.ts'
@@ -86,7 +86,11 @@ function whyEmpty(pool: PoolRow[] | null): string {
   return `Nothing matches.${filteredRows(pickPool('all')!).length ? ' Look under “All”.' : ''}`
 }
 
+/** Whether a list was read since the picker was drawn. */
+let isBehind = false
+
 export function renderPicker(): void {
+  isBehind = false
   for (const button of $('lPools').querySelectorAll<HTMLElement>('[data-pool]'))
     button.ariaPressed = String(button.dataset.pool === chosenPool)
   const pool = pickPool(chosenPool)
@@ -105,6 +109,12 @@ export function renderPicker(): void {
   }
   findInPicker(0, false)
 }
+
+/** Draws the list that was read last, once nobody types in the picker any more: the box in use may be of a part that isn't in it. */
+export const catchUp = (): void =>
+  afterPress($('lpBody'), () => {
+    if (isBehind && !$('lpBody').contains(document.activeElement)) renderPicker()
+  })
 
 /**
  * Copies the ticket's quantities into the boxes of the part picker. With `only`, copies just the quantity of that part. The box that somebody is
@@ -136,6 +146,8 @@ export const readPool = async (): Promise<void> => {
 export async function setPickMode(wanted = chosenPool): Promise<void> {
   chosenPool = wanted
   await readPool()
-  // While the `wanted` list was read, another one may have been chosen, and somebody may be typing in its boxes.
-  if (chosenPool === wanted) renderPicker()
+  // While the `wanted` list was read, another one may have been chosen.
+  if (chosenPool !== wanted) return
+  isBehind = true
+  catchUp()
 }

@@ -1,5 +1,5 @@
 // Handles what is typed and pressed in the picker, the list of parts to add: a quantity typed there goes onto the load ticket at once.
-import { boxOf, isUnread, tell } from '../../../page/index.ts'
+import { boxOf, isUnread, onDateChosen, tell } from '../../../page/index.ts'
 import { $, assign } from '../../../theme/index.ts'
 import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../../parts.ts'
 import { page } from '../../state.ts'
@@ -7,7 +7,7 @@ import { paintCaseCell, paintLine, renderLoad, rowOf, workRow } from '../table.t
 import { figure, isReceiving, newLine, type LoadLine } from '../ticket.ts'
 import { wireLineKeys } from '../typed.ts'
 import { findInPicker } from './find.ts'
-import { isComingChosen, renderPicker, setPickMode } from './list.ts'
+import { catchUp, isComingChosen, renderPicker, setPickMode } from './list.ts'
 import type { Pool } from './pools.ts'
 
 /** The ticket's line whose quantity the part picker shows for a part. While a ticket is built, that is never the line of a special order. */
@@ -100,6 +100,9 @@ export function wirePicker(): void {
   rows.addEventListener('focusin', ({ target }) => workRow((target as Element).closest('tr')!))
   rows.addEventListener('input', ({ target }) => pickRequest(partAt(target), target as HTMLInputElement, false))
   wireLineKeys(rows, box => pickRequest(partAt(box), box, true))
+  rows.addEventListener('focusout', ({ relatedTarget }) => {
+    if (!rows.contains(relatedTarget as Node | null)) catchUp()
+  })
   rows.addEventListener('click', onPress)
   $('lps').addEventListener('input', renderPicker)
   $('lPools').addEventListener('click', ({ target }) => {
@@ -112,7 +115,7 @@ export function wirePicker(): void {
     $('lps').focus()
     void setPickMode()
   })
-  $('loadThru').addEventListener('change', () => {
+  onDateChosen('loadThru', () => {
     if (isComingChosen()) void setPickMode()
   })
   wireSearch()
