@@ -69,10 +69,16 @@ test('one machine goes out and comes back, and the ledger follows each step', as
   const page = await openCard()
   await page.locator('#eqAdd').click()
   const box = (name: string) => page.locator(`#eqLent [data-id=new] [name=${name}]`)
+  const price = late(site.line, 'rn_current_prices')
   await box('part').fill('937')
   await box('serial').fill('S1')
+  await box('cost').click()
+  price.land()
   await says(page, '937 is $500.00 on Machines today — that is what it goes out at.')
   expect([await box('description').inputValue(), await box('cost').inputValue()]).toEqual(['Fluid exchanger', '500.00'])
+  // The price came into a box in use, and what is typed there replaces it.
+  await page.keyboard.type('450')
+  expect(await box('cost').inputValue()).toBe('450')
   // A cost that is typed before the part number stays.
   await box('part').fill('')
   await box('cost').fill('450')

@@ -68,11 +68,15 @@ interface MachineBoxes {
   cost: HTMLInputElement
 }
 
-/** Fills a box, unless somebody has typed in it. What was filled in for another part number is replaced. */
+/**
+ * Fills a box, unless somebody has typed in it. What was filled in for another part number is replaced. In a box in use the value is selected, so that
+ * typing replaces it.
+ */
 function fillIn(box: HTMLInputElement, value: string): void {
   if (box.value && box.value !== box.dataset.filled) return
   box.value = value
   box.dataset.filled = value
+  if (box === document.activeElement) box.select()
 }
 
 async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Promise<void> {
