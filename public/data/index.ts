@@ -95,7 +95,7 @@ export {
   type Signed,
   type VanCheck,
 } from './sign.ts'
-export { rnKeepSigners, rnLoadSigners, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
+export { rnKeepSigners, keptSigners, rnLoadSigners, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
 export { asJson, type Client, type Insert, type Row, type Tables } from './types.ts'
 
 // Only on a page: the tests in `tests/rules/` import this file without one.

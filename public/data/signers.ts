@@ -45,6 +45,14 @@ export function rnKeepSigners(accountId: string, roster: Signer[]): void {
   device.write(rnSignersKey(accountId), JSON.stringify(rnSignerNames(roster)))
 }
 
+/** A store's parts people, whose names the device has kept. */
+export function keptSigners(accountId: string): Signer[] {
+  const names = parsed<unknown>(device.read(rnSignersKey(accountId)))
+  return Array.isArray(names)
+    ? names.map((name, sort) => ({ name: String(name), kind: 'parts', retired_at: null, sort }))
+    : []
+}
+
 /** Reads a store's people. Without an answer, these are only its parts people, whose names the device has kept. */
 export async function rnLoadSigners(client: Client, accountId: string | null | undefined): Promise<Signer[]> {
   if (!accountId) return []
@@ -61,8 +69,5 @@ export async function rnLoadSigners(client: Client, accountId: string | null | u
   } catch {
     // If the store's people can't be read, the names that are kept on the device are used.
   }
-  const names = parsed<unknown>(device.read(rnSignersKey(accountId)))
-  return Array.isArray(names)
-    ? names.map((name, sort) => ({ name: String(name), kind: 'parts', retired_at: null, sort }))
-    : []
+  return keptSigners(accountId)
 }

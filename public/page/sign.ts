@@ -1,9 +1,8 @@
 // What every dialog has in which a store signs: the pad, the signer's name, the store's people to tap, and a message. Its markup includes
 // `parts/sign.html`.
-import { rnLoadSigners, rnSignerNames, type Signer } from '../data/index.ts'
+import { rnSignerNames, type Signer } from '../data/index.ts'
 import { mayLeave, money, numberIn, rnSignerChips, rnSignPad, toCents } from '../session/index.ts'
 import { rnConfirm } from '../theme/index.ts'
-import { client } from './client.ts'
 import { tell } from './controls.ts'
 import { guardUnsavedWork } from './leave.ts'
 
@@ -15,10 +14,10 @@ export const signatureKeptWords = 'The signature is kept, and comes back with th
 
 export interface SignBox {
   /**
-   * Starts with a clean pad. `name`: who signed last. `people`: the store's people, or the store's id to read them by. Without `people` no names are
-   * offered.
+   * Starts with a clean pad. `name`: who signed last. `roster`: the store's people. Without them no names are offered. They have to be known by now:
+   * names that came later would move the pad under the pen.
    */
-  begin: (name: string | null, people?: Signer[] | string) => void
+  begin: (name: string | null, roster?: Signer[]) => void
   /** The signer's name, as it is in its box. */
   signer: () => string | null
   /** The signature to save; null if something is missing, or if the pad holds one that `paper` would lose. The dialog then says so. */
@@ -101,22 +100,10 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
     part('[data-signers]'),
     part('.box > .msg'),
   ]
-  // Counts the requests for names: only the answer to the last one is shown.
-  let lastOffer = 0
   const wipeButton = part('[data-wipe]')
   wipeButton.addEventListener('click', pad.wipe)
   const isUnsaved = () => root.matches('[open]') && pad.isInked()
   guardUnsavedWork({ isDirty: isUnsaved })
-
-  async function offerNames(store?: Signer[] | string): Promise<void> {
-    const thisOffer = ++lastOffer
-    people.hidden = true
-    if (!store) return
-    const roster = typeof store === 'string' ? await rnLoadSigners(client, store) : store
-    if (thisOffer !== lastOffer) return
-    rnSignerChips(people, signerBox, rnSignerNames(roster))
-    people.hidden = false
-  }
 
   // Whether a save of this signature got no answer.
   let hadNoAnswer = false
@@ -138,12 +125,13 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
       if (drawing) await pad.putBack(drawing)
       tell(message, `${drawing ? 'The signature' : 'What you typed here'} is back. It isn’t saved yet.`, 'busy')
     },
-    begin(name, store) {
+    begin(name, roster) {
       hadNoAnswer = false
       pad.wipe()
       signerBox.value = name ?? ''
       tell(message, '')
-      void offerNames(store)
+      people.hidden = !roster
+      if (roster) rnSignerChips(people, signerBox, rnSignerNames(roster))
     },
     signer: () => signerBox.value.trim() || null,
     ink(how) {

@@ -1338,6 +1338,18 @@ test('held documents that open slowly take nobody off the Visits list', async ()
   expect(await page.locator('.view.on').getAttribute('id')).toBe('v-pick')
 })
 
+test('where the signal is weak, the names to sign with are there at once, so they never move the pad', async () => {
+  const person = { distributor_id, account_id: store.id, name: 'Pat', kind: 'parts' }
+  await aRow(site.backend, 'rn_account_employees', person)
+  await invoiceInTheDark()
+  await site.line.mend()
+  await settles(() => page.evaluate(() => window.RN_DATA!.wasOffline)).toBe(false)
+  late(site.line, 'rn_account_employees')
+  await page.locator('#heldDocs [data-act=sign]').click()
+  await page.locator('#mHeldSign.on').waitFor()
+  expect(await page.locator('#hsChips').allInnerTexts()).toEqual([expect.stringMatching(/^Tap a name:\s+Pat$/)])
+})
+
 test('an invoice that another tab has discarded is neither signed nor sent', async () => {
   await invoiceInTheDark()
   await page.locator('#heldDocs [data-act=sign]').click()

@@ -1,5 +1,5 @@
 // The window in which a held document is signed. The signature, the signer's name and the payment are kept until the document is sent.
-import { rnTrueNow, type HeldDocument } from '../../data/index.ts'
+import { keptSigners, rnTrueNow, type HeldDocument } from '../../data/index.ts'
 import {
   boxOf,
   isUnread,
@@ -53,7 +53,7 @@ export async function openHeldSign(i: number): Promise<void> {
   if (!isThrowCall() && !(await maySignUnpriced([{ ...doc.head, lines: doc.lines }], priceWords))) return
   const waitingMoney = await waitingFor(doc)
   HS_DOC = i
-  signPad.begin(null, page.ACCOUNT!.id)
+  signPad.begin(null, keptSigners(page.ACCOUNT!.id))
   $('hsWho').textContent = `${heldLabel(doc.head)} — ${page.ACCOUNT!.name}. Sign in the white box.`
   HS_DUE = fillPayment(doc, waitingMoney)
   openModal('mHeldSign', undefined, signPad.mayLeave)
