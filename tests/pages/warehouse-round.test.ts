@@ -727,6 +727,13 @@ test('nobody pulls or signs for figures that have changed since', async () => {
   expect(await said(page)).toBe('This order changed under you — reloading.')
   await sign(page)
   await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
+  // So does the message that the delivery was not completed.
+  await sql('update rn_invoices set signature = null where id = $1', doc.id)
+  await complete(page)
+  await settles(() => said(page)).toBe('This order changed under you — reloading.')
+  await settles(() => words(page, '#dropSub')).toContain('then a signature')
+  await page.clock.runFor(10_000)
+  expect(await said(page)).toBe('This order changed under you — reloading.')
 })
 
 describe('a short pick', () => {

@@ -96,11 +96,14 @@ export async function noteSaved(id: string, now: Partial<Delivery>): Promise<voi
   await changed('round', 'drop')
 }
 
-/** Says that somebody else has changed the delivery first, and reads it again. After some seconds the message is removed. */
+/**
+ * Says that somebody else has changed the delivery first, and reads it again. The message stays if the delivery is still to be completed: otherwise the
+ * driver might take it for handed over. Else it is removed after some seconds.
+ */
 export async function sayChanged(id: string, words = CHANGED_WORDS): Promise<void> {
   say(id, words)
   await readAfterAct(id)
-  removeLater(words)
+  if (page.DROP?.status !== 'ordered') removeLater(words)
 }
 
 /**
