@@ -391,10 +391,10 @@ test('a signature that comes back takes no key from somebody who types in the se
   }
   const signalIsBack = () => page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
   await dropUnread()
-  site.line.by()
   await page.locator('#q').pressSequentially('No')
   // The page notices the signal by itself here: it would do so once more after `signalIsBack`.
   const isNoticed = page.evaluate(() => new Promise(done => addEventListener('rn-data-again', done, { once: true })))
+  site.line.by()
   await page.clock.fastForward(5000)
   await isNoticed
   await quiet(page)
