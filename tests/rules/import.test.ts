@@ -140,6 +140,8 @@ test.each<[string, string, string?, string?]>([
   ['32OZ of 5W30, 15 mins, ABCD123', ''],
   ['(1) K7 (0.5) B5, (4) 12', '1×K7 0.5×B5 4×12'],
   ['(2) 12 oz 115', '2×115'],
+  ['(12) K7', ''],
+  ['(1) 115 (2) K7', '1×115 2×K7', '115 + K7 kit'],
   ['115 203', '1×203', 'Cleaner 115'],
   ['115 203', '1×115 1×203', 'Cleaner 115', '00115'],
 ])('Contains "%s" is %s', (raw, parts, description = 'Kit', number = 'KT-1') => {

@@ -16,8 +16,11 @@ const countInFront = new RegExp(`^\\s*${countPattern}`)
 const partsInText = new RegExp(`(?:${countPattern})?(${partPattern})`, 'giu')
 /** A part with its count, as `containsOf` writes it: "(0.5) K7". */
 const countedPart = String.raw`\((\d+(?:\.\d+)?)\) ((?=[a-z-]*\d)[a-z\d-]*[a-z\d])`
-/** A text that is nothing but a list of such parts. Only there, a number as short as 12 or K7 is known to be a part. */
-const partList = new RegExp(`^(?:${countedPart}(?:[\\s,]+|$))+$`, 'i')
+/**
+ * A text that is nothing but a list of two such parts or more. Only there, a number as short as 12 or K7 is known to be a part. "(12) K7" alone may say
+ * that K7 comes in twelves.
+ */
+const partList = new RegExp(`^(?:${countedPart}(?:[\\s,]+|$)){2,}$`, 'i')
 const partsInList = new RegExp(countedPart, 'gi')
 /** Sizes and grades, such as 12OZ or 5W30, which look like part numbers. */
 const sizeOrGrade = /^\d+(OZ|ML|L|GAL|QT|LB|W\d+)$/
@@ -34,12 +37,13 @@ export function parseContains(raw: string | null, desc: string | null, pn: strin
   const text = (raw ?? '').trim()
   /** The count at the beginning of the text: as it is written there, and its digits alone. */
   const [start = '', all] = countInFront.exec(text) ?? []
-  // "Contains" often repeats names from the description. In a single product they are no parts, and are left out. In an assembly, whose number begins
-  // with zeros, they are parts.
+  const isList = partList.test(text)
+  // "Contains" often repeats names from the description. In a single product they are no parts, and are left out. In a list of parts, and in an
+  // assembly, whose number begins with zeros, they are parts.
   const own = new Set(
-    pn.trim().startsWith('00') ? [] : inCapitals((desc ?? '').matchAll(partsInText)).map(({ part }) => part),
+    isList || pn.trim().startsWith('00') ? [] : inCapitals((desc ?? '').matchAll(partsInText)).map(({ part }) => part),
   )
-  const found = partList.test(text) ? text.matchAll(partsInList) : text.slice(start.length).matchAll(partsInText)
+  const found = isList ? text.matchAll(partsInList) : text.slice(start.length).matchAll(partsInText)
   return inCapitals(found)
     .filter(({ part }) => !sizeOrGrade.test(part) && !own.has(part))
     .map(({ qty, part }, pos) => ({ part, qty: Number(qty) || Number(all) || 1, pos }))
