@@ -304,11 +304,15 @@ describe('a workbook', () => {
     // On a plain list, only a short number is read as another one, and only if nothing speaks for two parts.
     const shorts = [spelled('0050'), spelled('60'), ...['50', '60', '70'].map(short => spelled(`${short}-5`, short))]
     const list = read(
-      { A: [['Item'], ...['12*5', 'k7', 'S1', '50', '60', '70', '70-5'].map(part => [part])] },
+      {
+        A: [['Item'], ...['12*5', 'k7', 'S1', '50', '60', '70', '70-5'].map(part => [part])],
+        'OEM Master': [['Item'], ['K7']],
+      },
       { catalogue: [...catalogue, ...shorts] },
     )
     expect([...list.lists.get('A')!.keys()]).toEqual(['12*5', 'K7-5', 'S1', '50', '60', '70', '70-5'])
     expect([[...list.notes.newParts], [...list.notes.twins.keys()]]).toEqual([['S1', '70'], ['50']])
+    expect([...list.oem.keys()]).toEqual(['K7-5'])
   })
 
   test('reads each table of a tab by its own headings, and no note as a part', () => {

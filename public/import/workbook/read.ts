@@ -166,8 +166,9 @@ export function readTabs(
     return kind === 'list' ? rows.map(row => partKey(textIn(row[column]))) : []
   })
   /**
-   * Functions that look up a part number of the workbook in the catalogue. `fold`: one from a price list, or from a tab that is priced for one group of
-   * dealers (`matrix`). `spelled`: one with other capitals or blanks. `twinsOf`: parts that differ from it only by leading zeros.
+   * Functions that look up a part number of the workbook in the catalogue. `fold`: one from a price list or the tab "OEM Master" (`list`), or from a
+   * tab that is priced for one group of dealers (`matrix`). `spelled`: one with other capitals or blanks. `twinsOf`: parts that differ from it only by
+   * leading zeros.
    */
   const [fold, spelled, twinsOf] = [
     { matrix: foldOnto(catalogue), list: lengthen(catalogue, new Set(listed)) },
@@ -183,7 +184,7 @@ export function readTabs(
   }
   for (const tab of tabs) {
     if (tab.kind === 'skipped' || tab.kind === 'history') PARSED.notes[tab.kind].push(tab.name)
-    if (tab.kind === 'oem') tab.n = readOem(tab, PARSED, partOf)
+    if (tab.kind === 'oem') tab.n = readOem(tab, PARSED, part => partOf(fold.list(part).part_no))
     if (tab.kind === 'list' || tab.kind === 'matrix') tab.n = readList(tab, PARSED, fold[tab.kind], partOf)
   }
   for (const part of PARSED.oem.keys()) {
