@@ -32,11 +32,11 @@ export function rnAddDays(date: string, days: number): string {
 export const rnDayAfter = (date: string): string => rnAddDays(date, 1)
 
 /**
- * Whether the calendar has this day. It has no 2026-02-30, for instance. A day in the year 26 is none either: browsers take a date for that if its year
- * was typed with two digits.
+ * Whether the calendar has this day. It has no 2026-02-30, for instance. 0026-02-03 is none either, because `rnIsoOf` writes that year as 26: browsers
+ * take a date for that if its year was typed with two digits.
  */
 export const rnIsRealDate = (date: string | null | undefined): boolean =>
-  !!date && /^[1-9]\d{3}-\d\d-\d\d$/.test(date) && rnIsoOf(rnMidday(date)) === date
+  !!date && /^\d{4}-\d\d-\d\d$/.test(date) && rnIsoOf(rnMidday(date)) === date
 
 /** A weekday as the settings may have it: 0 for Sunday, blank for none. */
 type Day = number | string | null | undefined
