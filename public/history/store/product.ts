@@ -201,5 +201,5 @@ export function wireProduct(): void {
     )
   })
   // A price that was refused because of its date is sent again once the date is corrected.
-  onDateChosen('rrFrom', sendAgain)
+  onDateChosen('rrFrom', () => sendAgain($('rrPrices')))
 }

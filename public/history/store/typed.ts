@@ -62,9 +62,10 @@ export function saveBox({ name, value: text }: Pick<HTMLInputElement, 'name' | '
     })
 }
 
-/** Sends again what could not be saved. */
-export function sendAgain(): void {
-  for (const [name, { text: value, save, isUnderWay }] of unsaved) if (!isUnderWay) saveBox({ name, value }, save)
+/** Sends again what could not be saved. With `host`, only what was typed in a box that this element has, too. */
+export function sendAgain(host?: Element): void {
+  for (const [name, { text: value, save, isUnderWay }] of unsaved)
+    if (!isUnderWay && (!host || host.querySelector(`[name="${CSS.escape(name)}"]`))) saveBox({ name, value }, save)
 }
 
 /** Whether somebody may leave the page. After typing, they wait for the save, and are asked only if it failed. */
@@ -82,7 +83,7 @@ async function mayGo(): Promise<boolean> {
 }
 
 export function wireTyping(): void {
-  addEventListener('rn-data-again', sendAgain)
+  addEventListener('rn-data-again', () => sendAgain())
   document.addEventListener('input', ({ target }) => {
     const box = target as HTMLInputElement
     if (box.name && box.closest('#cproCard, #shopCard')) typing = box
