@@ -318,15 +318,15 @@ describe('a territory', () => {
       const token = { method: 'cash', payee_name: 'Bo', paid, claim_week: week_ending }
       await aRow(site.backend, 'rn_spiff_lines', { ...of, run_id: run.id, ...token })
     }
-    // Rae leaves in mid-week, and Kim has the territory from then on.
+    // Kim has the territory once Rae has left.
     await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: t12.id, name: 'Kim' })
-    const page = await open(admin, 'orgterr', { now: '2026-09-30T09:00' })
+    const page = await open(admin, 'orgterr')
     await manage(page, t05)
     await tick(page, /^Rae/).check()
     await press(page, 'Save', '#mEdit')
     await soon(async () => (await page.locator('#rnSay').innerText()).replace(/\s+/g, ' ')).toContain(
       'Expenses are left on the check-in of territory 12 $45.50 for the week ending 10/02/2026 and $40.00 that was paid out in tokens: ' +
-        'saved, but not turned in. Rae can’t open it any more. Turn it in for them from 10/02/2026 on, or have whoever runs the territory now do so. ' +
+        'saved, but not turned in. Rae can’t open it any more. Turn it in for them once its week ends, or have whoever runs the territory now do so. ' +
         'Tell that person which amounts on it aren’t theirs.',
     )
     await page.locator('#rnSayOk').click()

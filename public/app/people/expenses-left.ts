@@ -1,6 +1,6 @@
 // Tells whoever takes a rep off a territory, or deletes the rep's login, what the rep is still owed there.
 import { client } from '../../page/index.ts'
-import { money, rnToday, usDate } from '../../session/index.ts'
+import { money, usDate } from '../../session/index.ts'
 import { grouped, rnSay, withAnd } from '../../theme/index.ts'
 import { page, type Person } from '../state.ts'
 import { runsTerritories } from './logins.ts'
@@ -61,13 +61,10 @@ export async function sayStillOwed(): Promise<void> {
     // People who have left, and can't open the territory's check-in sheets any more.
     const barred = people.filter(({ id }) => shutOutIds.includes(id))
     const names = withAnd((barred.length ? barred : people).map(({ name }) => name))
-    // The week that still runs, if expenses are left in it: its sheet can't be turned in before the last day. Until then, the next rep fills it in, too.
-    const running = weeks.find(({ week_ending }) => week_ending > rnToday())
-    const from = running ? ` from ${usDate(running.week_ending)} on` : ''
     const next = barred.length
-      ? `${names} can’t open it any more. Turn it in for them${from}${is_run ? ', or have whoever runs the territory now do so' : ''}.`
-      : `${names} can still turn it in${from}${is_run ? ', or whoever runs the territory now' : ''}.`
-    const shared = running && is_run ? ' Tell that person which amounts on it aren’t theirs.' : ''
+      ? `${names} can’t open it any more. Turn it in for them once its week ends${is_run ? ', or have whoever runs the territory now do so' : ''}.`
+      : `${names} can still turn it in once its week ends${is_run ? ', or whoever runs the territory now' : ''}.`
+    const shared = is_run ? ' Tell that person which amounts on it aren’t theirs.' : ''
     await rnSay(
       `Expenses are left on the check-in of ${placeWords}`,
       `${withAnd(owedWords)}: saved, but not turned in. ${next}${shared}`,
