@@ -276,11 +276,12 @@ test('an answer that was lost is no second note, and no second request', async (
 
   // From the first save on, no answer comes back: the note is written, but the page can't know.
   let isLost = false
-  site.line.by(async (call, pass) => {
+  const losesAll: Parameters<typeof site.line.by>[0] = async (call, pass) => {
     const reply = await pass()
     isLost ||= ['rn_calendar_notes', 'rn_time_off'].some(table => writes(call, table))
     return isLost ? undefined : reply
-  })
+  }
+  site.line.by(losesAll)
   await write(page, '2026-10-01', 'Van service')
   await said(page, 'noteMsg').toBe('No connection — it may or may not be saved. Press again.')
   await press(page, 'noteCancel')
@@ -288,6 +289,13 @@ test('an answer that was lost is no second note, and no second request', async (
   await write(page, '2026-10-01', 'Van service')
   await said(page, 'msg').toBe('Added the note on Thursday 10/1.')
   expect([await notes(), await requests()]).toEqual([['Fuel up', 'Van service'], ['2026-09-30']])
+
+  isLost = false
+  site.line.by(losesAll)
+  await askFor(page, '2026-10-02')
+  await said(page, 'offMsg').toBe('No connection — it may or may not be sent. Press again.')
+  await press(page, 'offSend')
+  await said(page, 'offMsg').toBe('No connection — it may or may not be sent. Press again.')
 })
 
 test('without signal nothing is sent, and what is known stays', async () => {

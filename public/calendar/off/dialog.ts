@@ -16,15 +16,15 @@ interface DaysOff {
 }
 
 /**
- * The id of the request for time off, and the days it was sent for. The id is made when the dialog opens, and again for other days: when an answer is
- * lost and the button is pressed again, there is still only one request.
+ * The id of the request for time off, the days it was sent for, and whether an answer to it was lost. The id stays the same until the days change: when
+ * an answer is lost and the button is pressed again, there is still only one request.
  */
-let request = { id: '', days: '' }
+let request = { id: '', days: '', isLost: false }
 
 function openTimeOff(day: string | null = null): void {
   const today = rnToday()
   const first = day && day >= today ? day : today
-  request = { id: crypto.randomUUID(), days: '' }
+  request = { id: '', days: '', isLost: false }
   $('offFor').textContent =
     `Sent to whoever approves time off for territory ${page.TERR!.name}. ` +
     'Nothing on the week moves until it is approved, and then Move calls… clears the days.'
@@ -35,6 +35,7 @@ function openTimeOff(day: string | null = null): void {
 }
 
 const NOT_SENT = 'No connection — nothing was sent. A request is not held for later.'
+const MAY_BE_SENT = 'No connection — it may or may not be sent. Press again.'
 
 /**
  * This person's requests for time off on these days that are waiting or approved. They are read anew each time: another tab may have sent one, or
@@ -55,7 +56,7 @@ const openRequests = ({ from_date, to_date }: DaysOff) =>
 async function sendRequest(days: DaysOff): Promise<string | null> {
   /** The requests for these days that the person has sent already. */
   const before = await openRequests(days)
-  if (!isLive(before)) return (before.status && before.error?.message) || NOT_SENT
+  if (!isLive(before)) return (before.status && before.error?.message) || (request.isLost ? MAY_BE_SENT : NOT_SENT)
   const [otherRequest] = before.data!
   if (otherRequest?.id === request.id) return null
   if (otherRequest) {
@@ -77,11 +78,10 @@ async function sendRequest(days: DaysOff): Promise<string | null> {
   // 23505: there is a row with this id. The browser has sent the request twice by itself, and the first one has arrived.
   if (!error || error.code === '23505') return null
   if (status) return error.message
+  request.isLost = true
   /** Tells whether the request has arrived, although it had no answer. */
   const after = await openRequests(days)
-  return after.data?.some(({ id }) => id === request.id)
-    ? null
-    : 'No connection — it may or may not be sent. Press again.'
+  return after.data?.some(({ id }) => id === request.id) ? null : MAY_BE_SENT
 }
 
 async function askTimeOff(): Promise<void> {
@@ -91,7 +91,7 @@ async function askTimeOff(): Promise<void> {
   if (to_date < from_date) return sayMissing('offMsg', 'The last day is before the first.', 'offTo')
   /** The first and the last day as one text, to notice when the next press is for other days. */
   const days = `${from_date} ${to_date}`
-  request = { id: request.days && request.days !== days ? crypto.randomUUID() : request.id, days }
+  if (request.days !== days) request = { id: crypto.randomUUID(), days, isLost: false }
   tell('offMsg', 'Sending…', 'busy')
   const why = await whileWriting('mOff', () => sendRequest({ from_date, to_date }))
   if (why) return tell('offMsg', why)
