@@ -62,9 +62,10 @@ export function reportNote(group: CountedGroup, person: string, amounts: number[
   if (stated === undefined) return false
   // Reports have no tokens.
   const total = sum(amounts.filter((_, i) => !isCounted(spiff.COLS[group][i]!)))
+  const hasTokens = total !== sum(amounts)
   const differs = Math.abs(stated - total) > 0.005
   const title = differs
-    ? `The report says ${money(stated)}; this grid pays ${money(total)} at its own rates`
+    ? `The report says ${money(stated)}; this grid pays ${money(total)} at its own rates${hasTokens ? ', without tokens' : ''}`
     : 'Agrees with the report'
   return html`<span class="pill${differs && ' gold'}" title="${title}">report ${money(stated)}</span>`
 }
