@@ -279,6 +279,9 @@ test('a driver who has opened a delivery without signal reads that it was voided
   site.line.by()
   await page.locator('#v-queue.on').waitFor()
   expect(await words(page, '#roundMsg')).toBe('This delivery was voided. Its boxes go back to the warehouse.')
+  await settles(() => round(page)).toEqual([
+    `${ORDERED} Main St. Motors its boxes go back to the warehouse North voided`,
+  ])
 })
 
 test('a double press pulls a delivery once, however fast the first half was answered', async () => {

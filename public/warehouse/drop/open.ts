@@ -73,6 +73,7 @@ export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
 
 /** Says why a delivery is gone, and leads from it to the list. */
 async function leaveGone(id: string): Promise<void> {
+  if (page.CAN.deliver) void loadRound()
   tell('roundMsg', (await whyGone(id)) ?? CHANGED_WORDS)
   if (isShowing('drop')) backToQueue()
 }
