@@ -11,13 +11,11 @@ import { page } from '../state.ts'
 export function notEnoughWords({ short = [], allowed = 0 }: Partial<VanCheck>, isSigned = false): string {
   /** The lines that lack more than is allowed. */
   const over = short.filter(({ by }) => by > allowed)
-  /** When the van can be counted, in case it holds more than its stock says. This page doesn't know whether a count is open already. */
-  const whenToCount = rnIsAdmin(page.ME?.role)
-    ? 'once a count is open under Home › Inventory'
-    : 'once your distributor has opened a count'
+  /** How to get a count. This page doesn't know whether one is open already. */
+  const openCount = rnIsAdmin(page.ME?.role) ? 'open one under Home › Inventory' : 'ask your distributor for one'
   return (
     `Not enough on hand for ${counted(over.length, 'line')}: ${over.map(({ part, by }) => `${part} (short ${by})`).join(', ')}` +
-    ` — more than the ${allowed} the distributor allows. ${isSigned ? 'Clear the signature and order' : 'Order'} less on the visit, or count the van ${whenToCount}.`
+    ` — more than the ${allowed} the distributor allows. ${isSigned ? 'Clear the signature and order' : 'Order'} less on the visit, or count the van; if no count is open, ${openCount}.`
   )
 }
 
