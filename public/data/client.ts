@@ -147,7 +147,8 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   const took = () => performance.now() - start
   // No retries by the library: its pauses, which grow, would keep a rep waiting for what the device's copy can answer at once.
   builder.retry?.(false)
-  if (builder.method !== 'GET' && builder.method !== 'HEAD') rnNoteWrite()
+  const isWrite = builder.method !== 'GET' && builder.method !== 'HEAD'
+  if (isWrite) rnNoteWrite()
   const standInsBefore = standIns
   let result: Result | undefined
   try {
@@ -176,10 +177,14 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
       void rnProbe()
       return (await fromCopy(key)) ?? result
     }
+    const wasOffline = RN_DATA.wasOffline
     RN_DATA.wasOffline = true
     rnProbeSoon(address)
+    // A write that fails takes nothing off the screen, so what the status bar says about the screen stays.
+    if (isWrite && wasOffline) return result
     const copy = await fromCopy(key)
-    rnSayOffline({ what, served: !!copy || RN_OPTIONAL_READS.includes(what), at: copy ? RN_DATA.staleAt : null })
+    const isServed = isWrite || !!copy || RN_OPTIONAL_READS.includes(what)
+    rnSayOffline({ what, served: isServed, at: copy ? RN_DATA.staleAt : null })
     return copy ?? result
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')

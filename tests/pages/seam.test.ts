@@ -142,14 +142,16 @@ describe('reads', () => {
     const ask = () =>
       inPage(page, async ({ client }) => {
         const stores = () => client.from('accounts').select('name').order('name')
+        const act = () => client.rpc('rn_can', { cap: 'invoice' })
         const answers = {
+          firstAct: await act(),
           list: await stores(),
           first: await stores().limit(1).maybeSingle(),
           one: await stores().limit(1).single(),
           count: await client.from('accounts').select('id', { count: 'exact', head: true }),
           refused: await client.from('accounts').select('nonsense' as 'id'),
           open: await client.from('rn_invoices').select('id'),
-          can: await client.rpc('rn_can', { cap: 'invoice' }),
+          lastAct: await act(),
         }
         return Object.fromEntries(
           Object.entries(answers).map(([name, { status, statusText, data, count }]) => [
@@ -164,7 +166,7 @@ describe('reads', () => {
       first: [200, false, { name: 'Alder Ford' }, null],
       count: [200, false, null, 2],
       refused: [400, false, null, null],
-      can: [200, false, true, null],
+      firstAct: [200, false, true, null],
     })
     await site.line.cut()
     const kept = (name: string) => [200, true, live[name]![2], live[name]![3]]
@@ -176,16 +178,19 @@ describe('reads', () => {
       count: kept('count'),
       refused: none,
       open: none,
-      can: none,
+      firstAct: none,
+      lastAct: none,
     })
     const said = await heard(page)
+    // An act without an answer doesn't say that the screen lacks something, nor takes that back.
     expect(said.map(([name, { what, served, at }]) => [name, what, served, typeof at])).toEqual([
+      ['rn-data-offline', 'rpc:rn_can', true, 'object'],
       ...Array.from({ length: 4 }, () => ['rn-data-offline', 'accounts', true, 'number']),
-      ...['accounts', 'rn_invoices', 'rpc:rn_can'].map(what => ['rn-data-offline', what, false, 'object']),
+      ...['accounts', 'rn_invoices'].map(what => ['rn-data-offline', what, false, 'object']),
     ])
     expect(await inPage(page, ({ data }) => data.RN_DATA.stats())).toMatchObject({
-      requests: 14,
-      failed: 8,
+      requests: 16,
+      failed: 9,
       from_cache: 4,
     })
   })
