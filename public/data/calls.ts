@@ -1,8 +1,8 @@
-// The queries for a store's open calls, for a call's lines, for the prices of a store's shelf, and for money that a store paid on documents that are
-// void now. Every page uses these, because the device finds its copy of an answer only by the very same request.
+// The queries for a store's open calls, for a call's lines, and for money that a store paid on documents that are void now. Every page uses these,
+// because the device finds its copy of an answer only by the very same request.
 import { rnAmendCopy, rnReads } from './device.ts'
 import type { Job } from './outbox.ts'
-import { pageOf, rnFetchAll } from './paged.ts'
+import { pageOf } from './paged.ts'
 import type { Followed } from './raise.ts'
 import type { DocumentsSent, VisitJob, VisitSent } from './replay.ts'
 import { rnSoldSince } from './sold.ts'
@@ -27,17 +27,6 @@ export const rnOpenCalls = (client: Client, account: string) =>
  */
 export const rnCallLines = (client: Client, call: string) =>
   client.from('rn_visit_lines').select('*, rn_visits (updated_at)').eq('visit_id', call).order('sort')
-
-/** Reads the prices of the parts on a store's shelf. `account`: the store's id. */
-export const rnShelfPrices = (client: Client, account: string) =>
-  rnFetchAll(
-    () =>
-      client
-        .from('rn_account_pricing')
-        .select('part_no, container_cost, incentive_per_container')
-        .eq('account_id', account),
-    ['account_id', 'part_no'],
-  )
 
 /** Money that was taken on a document which is void now. It pays the store's next invoice first. */
 export const rnWaitingMoney = (client: Client, account: string) =>

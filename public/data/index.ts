@@ -12,7 +12,6 @@ export {
   rnKeepDiscarded,
   rnOpenCalls,
   rnPaperCopy,
-  rnShelfPrices,
   rnWaitingMoney,
 } from './calls.ts'
 export { rnIsWorkedOn, rnWorkOn } from './at-work.ts'

@@ -1,8 +1,22 @@
-// Reads a store's price list, for parts that aren't on its shelf. A throw-away account has no shelf and mostly no list: what is written off is valued
-// by the list that most stores of the territory use.
+// Reads a store's prices: those of the parts on its shelf, and for other parts its price list. A throw-away account has no shelf and mostly no list:
+// what is written off is valued by the list that most stores of the territory use.
 import { batches, forIds, isLive, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { page, type Line } from './state.ts'
+
+/**
+ * Reads the prices of the parts on a store's shelf. The sheet and the store's documents need the very same request, because only that finds the
+ * device's copy without signal. `account`: the store's id.
+ */
+export const readShelfPrices = (account: string) =>
+  rnFetchAll(
+    () =>
+      client
+        .from('rn_account_pricing')
+        .select('part_no, container_cost, incentive_per_container')
+        .eq('account_id', account),
+    ['account_id', 'part_no'],
+  )
 
 /** The id of the price list that most of the other stores use. Of two that are used equally, the one found first. */
 async function usualList(account: string): Promise<string | null> {

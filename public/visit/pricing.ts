@@ -1,11 +1,11 @@
 // Reads the open store's prices, and its settings for calls. `warm.ts` sends the same requests ahead, so that the device's copy can answer without
 // signal.
-import { isLive, NO_SIGNAL, rnShelfPrices } from '../data/index.ts'
+import { isLive, NO_SIGNAL } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { RN_CANON_ROWS, toCents } from '../session/index.ts'
 import { isOem, keyOf, loadCanon } from './catalogue.ts'
 import { storesRead } from './list/load.ts'
-import { readList } from './price-list.ts'
+import { readList, readShelfPrices } from './price-list.ts'
 import { page, type Line } from './state.ts'
 
 /** The id of the store whose prices are on `page`. */
@@ -28,7 +28,7 @@ export const isPriced = (account: string): boolean => isCurrent && PRICES_ACC ==
 /** Reads a store's prices and its settings for calls. `account`: the store's id. */
 export async function readPricing(account: string) {
   const [prices, settings] = await Promise.all([
-    rnShelfPrices(client, account),
+    readShelfPrices(account),
     client
       .from('rn_account_settings')
       .select('is_delivery, call_frequency_weeks, price_list_id')

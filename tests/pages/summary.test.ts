@@ -369,16 +369,8 @@ test('without signal nobody gives away by mistake what only the price list of it
   expect(await papers()).toMatchObject([{ status: 'draft', part_no: 'B', amount: 20 }])
 })
 
-test('without signal, a store pays the prices that have changed since it was made ready, by the office or on its record', async () => {
+test('without signal, a store pays the prices that the office has changed since it was made ready', async () => {
   const { backend, line } = site
-  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'East' })
-  await aRow(backend, 'rn_price_list_items', {
-    distributor_id,
-    price_list_id: list.id,
-    product_id: products.B!.id,
-    price: 7,
-    effective_from: '2026-01-01',
-  })
   const costs = async (total: string) => {
     await line.cut()
     await page.locator('#pickRows tr.click').click()
@@ -394,24 +386,11 @@ test('without signal, a store pays the prices that have changed since it was mad
     [15, '$30.00 sale'],
     [10, '$20.00 sale'],
   ] as const) {
-    await backend.sql('update rn_price_list_items set price = $2 where product_id = $1 and price > 7', [
-      products.B!.id,
-      price,
-    ])
+    await backend.sql('update rn_price_list_items set price = $2 where product_id = $1', [products.B!.id, price])
     await page.reload()
     await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
     await costs(total)
   }
-
-  await page.goto(`accounts.html?t=${territory.id}&a=${store.id}`)
-  await page.locator('#cardSettings h2').click()
-  await page.locator('#f_price_list_id').selectOption('East')
-  await page.locator('#cardSettings .saveDetail').click()
-  await settles(() => words('#cardSettings .saveMsg')).toBe('Saved.')
-  await quiet(page)
-  await line.cut()
-  await page.goto(`visit.html?t=${territory.id}`)
-  await costs('$14.00 sale')
 })
 
 test('a part off the shelf keeps the price that its sheet has shown when the signal goes', async () => {

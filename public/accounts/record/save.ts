@@ -1,6 +1,6 @@
 // Saves an account's record, card by card in a fixed order. After a failure the earlier cards stay saved, and the message says so.
-import { DELETED, rnShelfPrices } from '../../data/index.ts'
-import { client, withControlsOff } from '../../page/index.ts'
+import { DELETED } from '../../data/index.ts'
+import { withControlsOff } from '../../page/index.ts'
 import { $, assign, draw, type Markup } from '../../theme/index.ts'
 import { noteAccountSaved, readAgain, readCatalogue, readMissing } from '../load.ts'
 import { changed, page, type Account } from '../state.ts'
@@ -118,8 +118,6 @@ async function saveNow(): Promise<boolean> {
   if (whyFailed) sayOfSave(whyFailed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
   if (!whyFailed) void showOthersChanges(account)
-  // Renews the device's copy of the prices. If the signal goes now, the store's next call is billed by it.
-  if (!whyFailed) void rnShelfPrices(client, account.id)
   // "Saved." shows for a moment before "Unsaved changes", where somebody has typed during the save.
   if (!whyFailed && detailDirty()) setTimeout(saveState, 1500)
   return !whyFailed

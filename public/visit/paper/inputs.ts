@@ -1,9 +1,9 @@
 // Reads what documents are made from, besides the order: prices, products and the store's settings.
-import { forIds, rnFetchAll, rnShelfPrices } from '../../data/index.ts'
+import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { RN_CANON_ROWS } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { readList } from '../price-list.ts'
+import { readList, readShelfPrices } from '../price-list.ts'
 import type { Account, Line } from '../state.ts'
 import type { PaperInputs, Price, Settings } from './build.ts'
 
@@ -22,7 +22,7 @@ export const isIndependent = (settings: Settings | null): boolean =>
 export async function paperInputs(account: Account, lines: Wanted[]): Promise<PaperInputs> {
   const ids = [...new Set(lines.flatMap(({ product_id }) => product_id ?? []))]
   const [prices, settings, products] = await Promise.all([
-    rnShelfPrices(client, account.id),
+    readShelfPrices(account.id),
     readSettings(account.id),
     forIds(ids, some =>
       rnFetchAll(() =>
