@@ -23,7 +23,7 @@ export const distributorAdmin: Guide = {
       ],
       know: [
         'Everything else works out of the box. The sections below say where you change it.',
-        'By keyboard, Tab leads from box to box in a list, and Alt with the Down key to the buttons beside a box.',
+        'By keyboard, press Tab for the next box in a list, and Alt with the Down key for the buttons beside a box.',
       ],
     },
     {

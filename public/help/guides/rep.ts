@@ -22,8 +22,8 @@ export const rep: Guide = {
       know: [
         'Without signal, visits and their paper wait under “Saved on this device” on the Visits tab. They are sent once there is signal, Fieldhand is open and you have left that store’s sheet. Everything else needs signal.',
         'Today’s calls and the calendar show only with signal: look at your day before you leave.',
-        'Standing in for a colleague? If your distributor lets you work there, choose their territory on Home under “Other territories”. The tabs then lead to it, and Home leads back to yours.',
-        'By keyboard, Tab leads from box to box in a list, and Alt with the Down key to the buttons beside a box.',
+        'Standing in for a colleague? Choose their territory on Home, under “Other territories”. Isn’t it there? Ask your distributor. To get back to your own, tap Home.',
+        'By keyboard, press Tab for the next box in a list, and Alt with the Down key for the buttons beside a box.',
         'Change the password that you were given: tap your name at the top.',
       ],
     },
@@ -69,7 +69,7 @@ export const rep: Guide = {
         'You can still change a ticket until the warehouse has pulled it: press Open beside it under “Loads waiting”.',
         'Do you pull your own loads? Press Open under “Loads waiting”, then Start receiving.',
         'To hand parts to another rep, press Transfer. They are on the other van once its rep has signed for them. What others hand you is under “Transfers waiting”: press Sign for it.',
-        'Working a colleague’s stores from your own van? What you sell there is taken off the count of their van. So first transfer those goods to it, and sign for them on the Inventory of that territory.',
+        'Working a colleague’s stores from your own van? What you sell there comes off the stock of their van. So first press Transfer to hand those goods to it, then Sign for it on the Inventory of their territory.',
       ],
     },
     {
@@ -219,7 +219,7 @@ export const rep: Guide = {
       ],
       know: [
         'If you don’t turn in a week, the next sheet includes it.',
-        'Did you work a colleague’s stores? What you took and paid out there is on the sheet of their territory, not on yours. If everything on that sheet is yours, turn it in yourself. Otherwise settle it with them.',
+        'Did you work a colleague’s stores? What you took and paid out there is on their territory’s sheet, not on yours. If everything on that sheet is yours, turn it in yourself. Otherwise settle the money with your colleague.',
         'Forgot an expense? Put it on the next sheet. What comes in or is voided later goes there by itself.',
         'Reopen it puts the weeks back into the open period, and the next sheet claims what was saved for them. Where a later week is turned in already, turn the reopened one in again.',
       ],

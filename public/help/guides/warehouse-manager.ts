@@ -24,7 +24,7 @@ export const warehouseManager: Guide = {
         'A load marked “discard asked” is one that its rep no longer wants: open it, press “Discard this load” and put back what was pulled.',
         'Once a load is on the van, it is off the building’s stock and folds away under its date. Until then you can still correct what you pulled.',
         'Where your distributor has reps check their loads in, a verified load is on the van when its rep has received it.',
-        'By keyboard, Tab leads from box to box in a list, and Alt with the Down key to the buttons beside a box.',
+        'By keyboard, press Tab for the next box in a list, and Alt with the Down key for the buttons beside a box.',
         'Change the password that you were given: tap your name at the top.',
       ],
     },
