@@ -69,7 +69,7 @@ export const whyUnreadIn = (host: string): string =>
 
 /** Each answers why a figure can't be saved, also if a search hides its row. */
 const rowChecks: (() => unknown)[] = []
-/** Has the message that a box can't be saved stay as long as `check` answers why: a search may have taken the box off the page. */
+/** Keeps the message that a box can't be saved as long as `check` answers why, because a search may have taken the box off the page. */
 export const checkRows = (check: () => unknown): void => void rowChecks.push(check)
 
 /** Takes off the message that a box can't be saved as soon as all boxes can. */

@@ -28,7 +28,8 @@ const load = newest(
     page.LETTERHEAD = letterhead
     if (!page.DROP_UNREAD) removeMessage(unreadBefore)
     if (page.DROP && isShowing('drop')) await changed('drop')
-    // The view is locked while an act waits for this read, and the act then leads to the list. Nobody waits if the signal has come back.
+    // While an act such as a signature waits for this read, the view is locked, and the act leads to the list. Otherwise the signal has come back, and
+    // the driver is led there from here.
     else if (isShowing('drop') && !$('v-drop').inert) await leaveGone(id)
     return !page.DROP_UNREAD
   },
