@@ -132,6 +132,6 @@ function closingWords(outcomes: Outcome[]): Markup {
   ]
   return html`${words.filter(Boolean).join(' ') || (!held && 'Done. No card needed anything added.')}${
     held > 0 &&
-    html` <span class="gold">${counted(held, 'visit')} held beside a row some days earlier: the list below says which.</span>`
+    html` <span class="gold">${counted(held, 'visit')} held back — already on the card? The list below says which.</span>`
   }`
 }

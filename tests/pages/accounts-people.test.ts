@@ -135,8 +135,8 @@ describe('the people of a store', () => {
     // With a new number, too, the successor would get what is still owed. The old number is only in the message by then.
     const bo = await lineOf(page, 'Bo Fox')
     for (const [number, words] of [
-      ['1111', 'Saved. Copied for the bank already? Copy again each week in which a number was missing.'],
-      ['3333', 'Saved. Copied for the bank already? Tell it the new number.'],
+      ['1111', 'Saved. Copied for the bank already? Copy the payouts again for each week that lacked a number.'],
+      ['3333', 'Saved. Copied for the bank already? Tell the bank the new number.'],
       ['3 333', 'Saved.'],
     ] as const) {
       await bo.locator('[data-column=account_number]').fill(number)

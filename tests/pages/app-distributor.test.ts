@@ -731,7 +731,7 @@ describe('requests', () => {
     await ask('rn_special_orders', marsh.ann, { account_id: dunn.id, part_no: 'Y-2', qty: 1 })
     const page = await open(marsh.ann, 'orgreq')
     await soon(() => row(page, 'Y-2').locator('small').innerText()).toMatch(
-      /^You raised this one, so somebody else has to approve it\. If nobody else can, add a rep \(role “Fieldhand”\) to this territory under Users, then decline/,
+      /^You raised this one, so somebody else has to approve it\. If nobody else can, add a rep \(role “Fieldhand”\) to this territory under Users\. Then decline/,
     )
     expect(await row(page, 'X-1').locator('small').innerText()).toContain('If nobody else can, decline this and')
     answer(page, '')

@@ -722,7 +722,7 @@ test('unsaved counts of a past week say which week they opened, also once they a
     stored: { [`rn.spiffDraft.${store.id}`]: draft },
   })
   await settles(() => linked.locator('#spiffWeekNote').textContent()).toMatch(
-    /^This is still the week ending 10\/9\/2026, where you were counting\. You came from the week ending 10\/2\/2026\./,
+    /^This is still the week ending 10\/9\/2026, where you were counting\. For the one you came from, choose the week ending 10\/2\/2026\./,
   )
   // Nobody has to be told of a week that they have chosen.
   for (const week of ['2026-10-16', '2026-10-09']) {

@@ -664,7 +664,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   await submit.click()
   await page.locator('#submitGo').click()
   await settles(said).toBe(
-    `${tooLittle}Clear the signature and order less on the visit, or count the van; if no count is open, ask your distributor for one.`,
+    `${tooLittle}Clear the signature and order less on the visit, or count the van. No count is open? Ask your distributor for one.`,
   )
   expect([await statuses(), await onVan()]).toEqual([['draft', 'draft'], 3])
   // When Submit is refused on one day and goes through on the next, the goods are handed over on the next.
@@ -685,7 +685,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   await open(next)
   await page.locator('#signDoc').click()
   await settles(said).toBe(
-    `${tooLittle}Order less on the visit, or count the van; if no count is open, ask your distributor for one.`,
+    `${tooLittle}Order less on the visit, or count the van. No count is open? Ask your distributor for one.`,
   )
   const rep = page
   const { distributor_id, territory } = call
@@ -693,7 +693,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   page = await openInvoice(await aDevice({ who: admin, now: THE_DAY }), `?t=${territory.id}&i=${next.id}`)
   await page.locator('#signDoc').click()
   await settles(said).toBe(
-    `${tooLittle}Order less on the visit, or count the van; if no count is open, open one under Home › Inventory.`,
+    `${tooLittle}Order less on the visit, or count the van. No count is open? Open one under Home › Inventory.`,
   )
   page = rep
   await holds(6)

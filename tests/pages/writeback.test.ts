@@ -85,9 +85,7 @@ test('a card comes back with the call on it, and needs nothing the next time', a
 
   await called('2026-10-14', { part_no: '5068', counted: 4 })
   await choose(page, [fileName, updated])
-  await settles(() => words(page, '#msg')).toBe(
-    '1 visit held beside a row some days earlier: the list below says which.',
-  )
+  await settles(() => words(page, '#msg')).toBe('1 visit held back — already on the card? The list below says which.')
 
   // A part that the card has no column for.
   await called('2026-10-23', { part_no: '5099', counted: 3 })

@@ -165,7 +165,7 @@ export const becomesCell = (row: ReviewedCard): Markup =>
     ? html`<span class="pill good">${row.done}</span>`
     : html`
   ${row.exists ? html`<span class="pill">updates existing</span>` : html`<span class="pill good">creates it</span>`}
-  ${row.exists?.archived_at && goldNote('the account is retired, and a distributor admin can restore it')}
+  ${row.exists?.archived_at && goldNote('the account is retired: a distributor admin can restore it')}
   ${twinNote(row)}${sameNumberNote(row)}
   ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
   ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}

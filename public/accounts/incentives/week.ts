@@ -146,7 +146,7 @@ function unchosenWords(): string {
   if (IS_CHOSEN || !shown || shown === LINKED) return ''
   const present = rnPayWeek()
   const still = `This is still the week ending ${usDay(shown)}, where you were counting.`
-  if (LINKED) return `${still} You came from the week ending ${usDay(LINKED)}.`
+  if (LINKED) return `${still} For the one you came from, choose the week ending ${usDay(LINKED)}.`
   if (isWeekOver()) return `${still} The present one ends on ${usDay(present)}.`
   const isLastWeekDue = IS_CATCHING_UP || rnCheckinWeek() < present
   return shown === present && isLastWeekDue

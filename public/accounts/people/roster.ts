@@ -187,9 +187,9 @@ type Payee = Pick<SavedPerson, 'id' | 'name' | 'account_number'>
 interface AccountChange {
   id: string
   name: string
-  /** The number of the payout account before that. */
+  /** The number of the payout account before the change. */
   was: string
-  /** The number of the payout account after that. */
+  /** The number of the payout account after the change. */
   now: string
 }
 
@@ -213,8 +213,8 @@ export function newNumberWords(stored: Payee[], now: Payee[]): string[] {
   const hadNone = payable.some(({ id }) => !stored.some(one => one.id === id && isPayable(one)))
   const changes = accountChanges(stored.filter(isPayable), payable)
   const todo = [
-    changes.length > 0 && `Tell it the new ${changes.length > 1 ? 'numbers' : 'number'}.`,
-    hadNone && 'Copy again each week in which a number was missing.',
+    changes.length > 0 && `Tell the bank the new ${changes.length > 1 ? 'numbers' : 'number'}.`,
+    hadNone && 'Copy the payouts again for each week that lacked a number.',
   ].filter(Boolean)
   return todo.length ? [`Copied for the bank already? ${todo.join(' ')}`] : []
 }

@@ -66,13 +66,13 @@ function ownNote({ kind, territory_id }: Row<'rn_open_requests'>): Markup {
   const hasRep = page.PROFS.some(
     ({ id, role, territory_id: own }) => own === territory_id && id !== page.ME?.id && rnRepsTerritory(role),
   )
-  const addRep = html`add a rep (role “Fieldhand”) to this territory under <a href="app.html?v=orgusers">Users</a>, then`
+  const addRep = html`add a rep (role “Fieldhand”) to this territory under <a href="app.html?v=orgusers">Users</a>. Then`
   const wayOut =
     kind === 'special_order' &&
     (hasRep || !page.FAILED.has('profiles')) &&
     rnIsAdmin(page.ME?.role) &&
-    html` If nobody else can, ${!hasRep && addRep} decline this and ask again in the rep’s name: under
-      <a href="stock.html?t=${territory_id}">Inventory › Special orders</a>, choose the rep under “For”.`
+    html` If nobody else can, ${!hasRep && addRep} decline this and ask again under
+      <a href="stock.html?t=${territory_id}">Inventory › Special orders</a>: choose the rep under “For”.`
   return html`<small class="gold">${OWN_WORDS}.${wayOut}</small>`
 }
 

@@ -156,7 +156,7 @@ async function reopen(): Promise<void> {
 async function askReopen(): Promise<void> {
   const body =
     'These weeks go back into the open period, and the next one no longer starts where it does now. Nothing that was recorded is lost.'
-  const paid = 'Paid already? Turn them in again before the next week, or its sheet may claim the money a second time.'
+  const paid = 'Paid already? Turn these weeks in again before the next one, or the money may be claimed twice.'
   if (await rnConfirm(`Reopen this period?\n\n${body}\n\n${paid}`, { ok: 'Reopen' })) await runAgreedAct(reopen)
 }
 

@@ -109,7 +109,7 @@ function voidQuestion({ doc, open, signed }: ToVoid, agreed: string[], carry: bo
       `The goods go back into the ${doc.ordered_at ? "warehouse's" : "territory's"} inventory as their own return movements.`,
     doc.ordered_at &&
       doc.status !== 'ordered' &&
-      'Does the store keep the goods? Submit the replacement for delivery, too, and have it signed and completed before the warehouse packs it again.',
+      'Does the store keep the goods? Submit the replacement for delivery, too. Have it signed and completed before the warehouse packs goods for it.',
     doc.kind === 'credit' &&
       "The returned goods come back OFF the territory's inventory, reversing the credit's movements.",
     open.length > 0 &&

@@ -12,10 +12,10 @@ export function notEnoughWords({ short = [], allowed = 0 }: Partial<VanCheck>, i
   /** The lines that lack more than is allowed. */
   const over = short.filter(({ by }) => by > allowed)
   /** How to get a count. This page doesn't know whether one is open already. */
-  const openCount = rnIsAdmin(page.ME?.role) ? 'open one under Home › Inventory' : 'ask your distributor for one'
+  const openCount = rnIsAdmin(page.ME?.role) ? 'Open one under Home › Inventory' : 'Ask your distributor for one'
   return (
     `Not enough on hand for ${counted(over.length, 'line')}: ${over.map(({ part, by }) => `${part} (short ${by})`).join(', ')}` +
-    ` — more than the ${allowed} the distributor allows. ${isSigned ? 'Clear the signature and order' : 'Order'} less on the visit, or count the van; if no count is open, ${openCount}.`
+    ` — more than the ${allowed} the distributor allows. ${isSigned ? 'Clear the signature and order' : 'Order'} less on the visit, or count the van. No count is open? ${openCount}.`
   )
 }
 

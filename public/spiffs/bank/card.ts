@@ -17,7 +17,7 @@ function pasteCard(week: string): Markup {
       <h2>Payouts for processing</h2>
       <span class="spacer"></span>
       <button type="button" class="btn go" data-copy="payTable">Copy for spreadsheet</button>
-      <p class="sub">One line per person per type, or several if the bank may have a part already. Copies as tab-separated, ready to paste.</p>
+      <p class="sub">One line per person per type, or several if the bank may have part of the amount already. Copies as tab-separated, ready to paste.</p>
     </div>
     ${otherWeekNote(page.LINES, week)}${copiedNote()}
     <div class="scroll">${pasteTable(rows, week)}</div>

@@ -66,7 +66,7 @@ function orgPayCard(entries: TerritoryPayouts[], week: string): Markup {
       <span class="spacer"></span>
       <button type="button" class="btn go" data-copy="payTable"${!rows.length && html` disabled`}>${copyWords()}</button>
       <p class="sub">Incentives are paid <b>weekly</b> whatever the check-in period is. The copy is one line per person per type, or
-        several if the bank may have a part already, in the same format a rep's copy produces — no territory column, because the bank file has none.</p>
+        several if the bank may have part of the amount already, in the same format a rep's copy produces — no territory column, because the bank file has none.</p>
     </div>
     ${otherWeekNote(page.LINES, week)}${copiedNote()}
     <div class="scroll"><table id="orgPayTbl" data-nosort>

@@ -50,7 +50,7 @@ async function write(id: string, po: string): Promise<boolean> {
     say(
       id,
       why === NO_SIGNAL
-        ? 'No answer, so the PO may or may not be saved. Press again when you are back in signal.'
+        ? 'No answer, so the PO may or may not be saved. It is sent again when you take the signature or complete the delivery.'
         : `PO not saved: ${why}`,
     )
     return false
