@@ -326,7 +326,7 @@ describe('a territory', () => {
     await press(page, 'Save', '#mEdit')
     await soon(async () => (await page.locator('#rnSay').innerText()).replace(/\s+/g, ' ')).toContain(
       'Expenses are left on the check-in of territory 12 $45.50 for the week ending 10/02/2026 and $40.00 that was paid out in tokens: ' +
-        'saved, but not turned in. Rae can’t open it any more. Turn it in for them once its week ends, or have whoever runs the territory now do so. ' +
+        'saved, but not turned in. Rae can’t open it any more. Turn it in for them once its week has ended, or have whoever runs the territory now do so. ' +
         'Tell that person which amounts aren’t theirs.',
     )
     await page.locator('#rnSayOk').click()

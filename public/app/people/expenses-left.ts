@@ -62,8 +62,8 @@ export async function sayStillOwed(): Promise<void> {
     const barred = people.filter(({ id }) => shutOutIds.includes(id))
     const names = withAnd((barred.length ? barred : people).map(({ name }) => name))
     const next = barred.length
-      ? `${names} can’t open it any more. Turn it in for them once its week ends${is_run ? ', or have whoever runs the territory now do so' : ''}.`
-      : `${names} can still turn it in once its week ends${is_run ? ', or whoever runs the territory now' : ''}.`
+      ? `${names} can’t open it any more. Turn it in for them once its week has ended${is_run ? ', or have whoever runs the territory now do so' : ''}.`
+      : `${names} can still turn it in once its week has ended${is_run ? ', or whoever runs the territory now' : ''}.`
     const shared = is_run ? ' Tell that person which amounts aren’t theirs.' : ''
     await rnSay(
       `Expenses are left on the check-in of ${placeWords}`,
