@@ -1,5 +1,4 @@
 -- What follows when something about a store is changed, such as how often it is called on.
-set local check_function_bodies = off;
 
 -- As before. Also deletes repeating calls that a store's settings no longer ask for, as opening the calendar does. Calls that somebody has put on their
 -- day by hand stay.
