@@ -682,7 +682,7 @@ test('two people who save one record at once both keep theirs, and of the same b
         [`${line}service_label]`]: 'Lube',
       },
     ]),
-  ).toEqual(['Saved.', 'Saved.'])
+  ).toEqual(['Saved.', 'Saved. Copied for the bank already? Tell the bank the new number.'])
   expect(
     await site.backend
       .sql(`select s.phone, s.city, c.name, c.email, e.phone as cell, e.account_number, p.par::float, p.service_label

@@ -264,8 +264,10 @@ describe('without signal', () => {
     await site.line.cut()
     await page.reload()
     await soon(() => badges(page, 'orgterr', 'orgaccts')).toEqual(['3 territories', '4 accounts'])
+    await soon(() => page.locator('#orgUnread').textContent()).toBe(
+      'Could not read the figures, so those tiles are blank.',
+    )
     expect(await badges(page, 'orgwh', 'orgreq', 'orgvisits', 'orgcheckin', 'orgshop')).toEqual(['', '', '', '', ''])
-    expect(await page.locator('#orgUnread').textContent()).toBe('Could not read the figures, so those tiles are blank.')
     expect(await page.locator('#login').isVisible()).toBe(false)
     const bar = page.locator('#rnOffline')
     await soon(() => bar.textContent()).toMatch(/^Offline — /)
