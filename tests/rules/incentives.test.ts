@@ -141,7 +141,7 @@ test('columns stand by who pays for them, tokens first, and are named by the sto
   expect(sortColumns(all).map(({ id }) => id)).toEqual(['black', 'a', 'b', 'red', 'gm'])
   spiff.SERVICE_LABEL.set('p', 'Transmission flush')
   expect([{ ...flush, product_id: 'p' }, black, all[1]!, { ...flush, label: 'Mine' }, flush].map(headingOf)).toEqual([
-    'Transmission f',
+    'Transmission flush',
     'BLA',
     '$2.00 GM',
     'Mine',

@@ -102,7 +102,7 @@ function headingCell(column: Column, span: number): Markup {
   const request = kind === 'token' ? spiff.TOKEN_REQ.get(colour ?? '') : undefined
   // The car maker that pays for this column; blank for the ordinary spiff.
   const maker = payoutType === 'Spiff' ? '' : payoutType
-  const words = html`<span class="name" title="${name}">${name || html`<i>untitled</i>`}${locked && ' ·'}</span>
+  const words = html`<span class="name">${name || html`<i>untitled</i>`}${locked && ' ·'}</span>
     <span class="${locked && 'muted'}">${money(column.rate)}</span>
     <span class="${request ? 'gold' : ''}">${request ? `asked ${money(request.new_value)}` : maker}</span>`
   const title = headingTitle(column)

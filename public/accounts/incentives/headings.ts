@@ -3,14 +3,11 @@ import { page } from '../state.ts'
 import { bandName } from './propose.ts'
 import { isCounted, oemOf, spiff, type Column } from './state.ts'
 
-/** The longest heading, in characters. The box to type one in takes no more. */
-const MAX_HEADING = 14
-
 /** The heading of a column that nobody has named. */
 function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): string {
   const product = page.PRODUCTS.find(({ id }) => id === product_id)
   const service = spiff.SERVICE_LABEL.get(product_id ?? '') || product?.description || product?.part_no
-  if (product_id && service) return service.slice(0, MAX_HEADING)
+  if (product_id && service) return service
   if (kind === 'token' && colour) return colour.slice(0, 3).toUpperCase()
   return bandName(rate, oemOf({ payout_type }) ?? 'Spiff')
 }
