@@ -108,6 +108,8 @@ describe('a card', () => {
     ['Alder Ford', '', undefined, ['Alder Ford', 'Alder Ford', undefined]],
     ['Alder Ford', '460', 'Alder Ford West 2026.xlsx', ['Alder Ford West', undefined, 'Alder Ford']],
     ['Alder Ford', '460', undefined, ['Alder Ford 460', undefined, 'Alder Ford']],
+    ['Alder Ford', 'FD-410-2', undefined, ['Alder Ford', 'Alder Ford', undefined]],
+    ['Alder Ford', '0410-03', 'Alder Ford West 2026.xlsx', ['Alder Ford West', undefined, 'Alder Ford']],
     ['Lost', '1', undefined, ['Lost', 'Lost', undefined]],
     ['Far', '1', undefined, 'already in another territory'],
   ])('named %s and numbered “%s”, in the file %s', (name, number, file, outcome) => {

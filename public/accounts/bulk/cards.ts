@@ -1,5 +1,5 @@
 // Decides what becomes of each card, which is what a runsheet says of one store: a new account, an update, or a second store of the same name.
-import { custKey, norm } from '../../session/index.ts'
+import { custKey, isSameCustomer, norm } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
 import { byAge, copiedFor, stemOf, type Age } from '../../workbook-reader/runsheet/identity.ts'
@@ -101,16 +101,16 @@ const secondNames = ({ name, card }: CardReading, file: string): string[] =>
 function accountOf(reading: CardReading, file: string, onFile: OnFile) {
   const accountNamed = (name: string) => onFile.accounts.find(account => norm(account.name) === norm(name)) ?? null
   // The stores of a chain's workbook share its number, which therefore can't tell them apart.
-  const customerNumber = reading.store === null ? custKey(reading.card.account_no) : ''
+  const customerNumber = reading.store === null ? reading.card.account_no : ''
   const sameName = accountNamed(reading.name)
   // The number of the account that has the card's name.
-  const numberStored = custKey(numberOnFile(sameName, onFile))
-  if (!sameName || !customerNumber || !numberStored || customerNumber === numberStored)
+  const numberStored = numberOnFile(sameName, onFile)
+  if (!sameName || !custKey(customerNumber) || !custKey(numberStored) || isSameCustomer(customerNumber, numberStored))
     return { exists: sameName, twin: null, secondName: reading.name }
   const names = secondNames(reading, file)
   const secondStore = names
     .map(accountNamed)
-    .find(account => account && custKey(numberOnFile(account, onFile)) === customerNumber)
+    .find(account => account && isSameCustomer(numberOnFile(account, onFile), customerNumber))
   if (secondStore) return { exists: secondStore, twin: null, secondName: secondStore.name }
   return { exists: null, twin: sameName, secondName: names.find(name => !accountNamed(name)) ?? names.at(-1)! }
 }
@@ -124,25 +124,26 @@ export function otherWithNumber(
   rows: ReviewRow[],
   onFile: OnFile,
 ): { name: string; account?: KnownAccount } | undefined {
-  const customerNumber = row.exists || row.store !== null ? '' : custKey(row.card.account_no)
-  if (!customerNumber) return undefined
+  const customerNumber = row.exists || row.store !== null ? '' : row.card.account_no
+  if (!custKey(customerNumber)) return undefined
   const isOther = (each: ReviewedCard) =>
     each !== row &&
     each.use &&
     each.store === null &&
     norm(each.name) !== norm(row.name) &&
-    custKey(each.card.account_no) === customerNumber
-  const account = onFile.accounts.find(each => custKey(numberOnFile(each, onFile)) === customerNumber)
+    isSameCustomer(each.card.account_no, customerNumber)
+  const account = onFile.accounts.find(each => isSameCustomer(numberOnFile(each, onFile), customerNumber))
   return account ? { name: account.name, account } : rows.filter(isImportable).find(isOther)
 }
 
 /** Other workbooks of the same store. While there is no account, the number tells stores of one name apart. */
 function otherWorkbooksOf(row: ReviewedCard, rows: ReviewRow[]): ReviewedCard[] {
-  const [name, number] = [norm(row.name), custKey(row.card.account_no)]
+  const number = row.card.account_no
   const isSame = ({ exists, card, ...each }: ReviewedCard) =>
     exists && row.exists
       ? exists.id === row.exists.id
-      : norm(each.name) === name && (!number || [number, ''].includes(custKey(card.account_no)))
+      : norm(each.name) === norm(row.name) &&
+        (!custKey(number) || !custKey(card.account_no) || isSameCustomer(number, card.account_no))
   return rows.filter(isImportable).filter(each => each !== row && isSame(each))
 }
 

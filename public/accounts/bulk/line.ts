@@ -1,6 +1,6 @@
 // A card's row in the list that the page shows before an import: what the card becomes, what it lacks, and which of its values are not taken because
 // the account has others.
-import { custKey, unreadWords } from '../../session/index.ts'
+import { isSameCustomer, unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { accountChanges, accountChangeWords, mergeSpiff, peopleGone, personOf } from '../people/roster.ts'
 import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
@@ -85,7 +85,7 @@ function twinNote(row: ReviewedCard): Markup | false {
   const { twin, exists: existingAccount, card, name } = row
   if (!twin) return false
   const numberOnFile = page.SETTINGS.get(twin.id)?.account_no
-  const isSameNumber = custKey(card.account_no) === custKey(numberOnFile)
+  const isSameNumber = isSameCustomer(card.account_no, numberOnFile)
   if (isSameNumber && !existingAccount) return false
   if (isSameNumber)
     return goldNote(

@@ -12,6 +12,16 @@ export const custKey = (number: string | number | null | undefined): string =>
     .replace(/\D/g, '')
     .replace(/^0+/, '')
 
+/** The number of one store of a chain, which stands behind the hyphen of its customer number: 2 for 0001234-02. */
+const storeInChain = (number: string | null | undefined): string | undefined =>
+  /\d-0*(\d+)$/.exec(number?.trim() ?? '')?.[1]
+
+/** Whether two customer numbers may be those of one store. Without a store's number behind its hyphen, a number fits each store of the chain. */
+export function isSameCustomer(one: string | null | undefined, other: string | null | undefined): boolean {
+  const [store, otherStore] = [storeInChain(one), storeInChain(other)]
+  return custKey(one) === custKey(other) && (!store || !otherStore || store === otherStore)
+}
+
 /** The id of another store with the same customer number. Stores of a chain share what stands before the hyphen, so the whole number is compared. */
 export const holderOf = <Settings extends { account_id: string; account_no: string | null }>(
   number: string | null | undefined,
