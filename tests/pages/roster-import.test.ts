@@ -160,6 +160,18 @@ test('a retired store is offered, takes nobody by itself, and gets the people wh
   expect(await onFile()).toMatchObject([{ name: 'Dot Fox', account_number: dot }])
 })
 
+test('a store that was found by a part of its name is questioned, until the rep chooses', async () => {
+  await read([
+    payments[0]!,
+    ['Dot Fox', dot, '9/4/2026', 12, 'Alder Ford Vernal'],
+    ['Amy Lee', amy, '9/4/2026', 8, 'ALDER FORD INC'],
+  ])
+  const questions = () => page.locator('#dealerRows .gold').allInnerTexts()
+  expect(await questions()).toEqual(['another name: right store?'])
+  await page.getByLabel('Account of Alder Ford Vernal').selectOption('Leave these people out')
+  expect(await questions()).toEqual([])
+})
+
 test('what comes of a workbook is on the screen of a phone', async () => {
   page = await openPage('roster-import.html', { who: rep, now: '2026-10-09T09:00', ...phone })
   await page.locator('#drop:enabled').waitFor()

@@ -47,6 +47,10 @@ const wordsOf = (name: string): Set<string> =>
       .filter(word => word && !ignoredWords.has(word)),
   )
 
+/** Whether a dealership's name and a store's consist of the same words, however the bank spells them. */
+export const hasSameWords = (label: string, name: string): boolean =>
+  [...wordsOf(label)].sort().join() === [...wordsOf(name)].sort().join()
+
 interface Named {
   id: string
   name: string

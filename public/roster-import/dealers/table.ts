@@ -2,11 +2,15 @@
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { chooseAccount } from '../build.ts'
 import { page, whenChanged } from '../state.ts'
-import { accountOf, type Dealer } from './match.ts'
+import { accountOf, hasSameWords, type Dealer } from './match.ts'
 
 function line(dealer: Dealer): Markup {
   const { key, label, paidPeopleCount } = dealer
   const chosenId = accountOf(dealer, page.MAP, page.ACCTS)
+  // The store that was found by a part of its name, and not chosen by the rep: it may be another store than the bank means.
+  const likelyStore = page.ACCTS.find(
+    ({ id, name }) => id === chosenId && id !== page.MAP[key] && !hasSameWords(label, name),
+  )
   const option = (value: string, words: string) =>
     html`<option value="${value}"${value === (chosenId ?? '') && html` selected`}>${words}</option>`
   return html`<tr>
@@ -14,7 +18,7 @@ function line(dealer: Dealer): Markup {
     <td class="n">${paidPeopleCount}</td>
     <td><select data-dealer="${key}" aria-label="Account of ${label || 'those without a dealership'}" autocomplete="off">
       ${option('', '— choose —')}${page.ACCTS.map(({ id, name, archived_at }) => option(id, archived_at ? `${name} (retired)` : name))}${option('skip', 'Leave these people out')}
-    </select>${!chosenId && html` <span class="gold">choose one</span>`}</td>
+    </select>${!chosenId && html` <span class="gold">choose one</span>`}${likelyStore && html` <span class="gold">another name: right store?</span>`}</td>
   </tr>`
 }
 
