@@ -24,7 +24,7 @@ import { maySaveNow, runAct, savesDone } from './writing.ts'
  * address names a real territory.
  */
 export const readTerritoryFacts = early(async (territory: string) => ({
-  accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
+  accounts: rnFetchAll(() => client.from('accounts').select('id, name, archived_at').eq('territory_id', territory)),
   van: (async () =>
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
 }))
@@ -110,6 +110,9 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     PER,
     ACCTS: storeNames,
     GONE: new Set(DATA.accounts.flatMap(({ id }) => (ACCTS.has(id) ? [] : id))),
+    RETIRED: accounts.error
+      ? page.RETIRED
+      : new Set(accounts.data.flatMap(({ id, archived_at }) => (archived_at ? id : []))),
     DATA: hasStores ? DATA : null,
     INTERNAL: new Map(DATA.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? [[id, internal_kind]] : []))),
     TSET: vanAnswer.data ?? {},

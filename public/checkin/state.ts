@@ -52,6 +52,8 @@ export const page = {
   ACCTS: new Map<string, string>(),
   /** The ids of stores that are on this sheet, but not in the territory any more. */
   GONE: new Set<string>(),
+  /** The ids of the territory's retired stores. */
+  RETIRED: new Set<string>(),
   /** The throw-away accounts: the `internal_kind` of each, by the account's id. */
   INTERNAL: new Map<string, string>(),
   /** The territory's settings: the number of its van. */

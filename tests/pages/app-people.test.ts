@@ -471,7 +471,7 @@ describe('logins', () => {
 
   test('a buyer for two stores gets a group, a password, another address, and goes', async () => {
     const birch = await aStore(site.backend, marsh.t05, { name: 'Birch Auto' })
-    await aStore(site.backend, marsh.t05, { name: 'Dunn Auto' })
+    await aStore(site.backend, marsh.t05, { name: 'Dunn Auto', archived_at: '2026-09-01T12:00:00Z' })
     await aStore(site.backend, marsh.t12, { name: 'Cedar Kia' })
     const page = await open(marsh.admin, 'orgusers')
     await press(page, '+ Add a login')
@@ -484,7 +484,7 @@ describe('logins', () => {
       'Alder Ford · 12',
       'Birch Auto · 05',
       'Cedar Kia · 12',
-      'Dunn Auto · 05',
+      'Dunn Auto (retired) · 05',
     ])
     const stores = page.locator('#u_list')
     for (const name of ['Cedar Kia', 'Dunn Auto']) await stores.getByLabel(name).check()

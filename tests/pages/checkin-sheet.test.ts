@@ -229,7 +229,13 @@ test('a payment on account is added and removed beside typed work', async () => 
 })
 
 test('a payment that was typed and not added is not left behind, nor taken to another week', async () => {
+  await site.backend.sql('update accounts set archived_at = now() where id = $1', [birch.id])
   page = await enter()
+  expect(await page.locator('#roaAcct option').allInnerTexts()).toEqual([
+    '— pick —',
+    'Alder Ford',
+    'Birch Auto (retired)',
+  ])
   await page.locator('#roaAcct').selectOption('Alder Ford')
   await page.locator('#roaAmount').fill('25')
   const asked = page.waitForEvent('dialog')

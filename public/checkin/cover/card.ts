@@ -85,7 +85,7 @@ function drawAccounts(): void {
   const names = [...page.ACCTS].filter(([id]) => !page.GONE.has(id)).sort(([, a], [, b]) => a.localeCompare(b))
   draw(
     select,
-    html`<option value="">— pick —</option>${names.map(([id, name]) => html`<option value="${id}">${name}</option>`)}`,
+    html`<option value="">— pick —</option>${names.map(([id, name]) => html`<option value="${id}">${name}${page.RETIRED.has(id) && ' (retired)'}</option>`)}`,
   )
   select.value = page.ACCTS.has(chosen) ? chosen : ''
 }
