@@ -141,7 +141,7 @@ async function changeOrder(order: SpecialOrder): Promise<void> {
   tell(
     'soMsg',
     'withdrawn' in outcome
-      ? `Withdrawn — the request for ${order.part_no} is gone.`
+      ? `Withdrawn — the request for ${order.part_no} is gone.${order.visit_id ? ` If its visit still orders ${order.part_no}, take it off there, too, or it is requested again.` : ''}`
       : `Changed — ${tidy(outcome.saved.qty)} × ${order.part_no}, still waiting for approval.`,
     'ok',
   )

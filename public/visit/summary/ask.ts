@@ -71,7 +71,7 @@ export async function editRequest(id: string): Promise<void> {
   tell(
     'sumMsg',
     'withdrawn' in outcome
-      ? `Withdrawn — the special order request for ${request.part_no} is gone.`
+      ? `Withdrawn — the special order request for ${request.part_no} is gone. Take ${request.part_no} off the order, too, or it is requested again.`
       : `Changed — ${tidy(Number(outcome.saved.qty))} × ${request.part_no}, still waiting for approval.`,
     'ok',
   )
