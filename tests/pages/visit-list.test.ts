@@ -957,7 +957,9 @@ test('before a call is discarded, the question names the money that goes with it
     site.backend.sql('select reference from rn_waiting_money where account_id = $1 order by 1', [alder.id])
   await pay({ invoice_id: spoiled.id, method: 'cash', amount: 3, reference: 'D' })
   await begin()
-  expect(await ask()).toMatch(/The visit and everything counted on it are deleted too\.$/)
+  expect(await ask()).toMatch(
+    /The visit and everything counted on it are deleted too\. Changes that the visit saved to the account’s shelf stay: /,
+  )
   await goBack()
 
   await pay({ invoice_id: invoice.id, method: 'check', amount: 50, reference: 'A' })
@@ -971,7 +973,7 @@ test('before a call is discarded, the question names the money that goes with it
   expect(await page.locator('#mAsk.on').count()).toBe(0)
   site.line.by()
   expect(await ask()).toMatch(
-    /are deleted too\. So is what the store paid at signing: the check for \$50\.00 \(A\)\. It comes off the check-in\. The check-in keeps the cash for \$20\.00 \(B\) and the card for \$5\.00 \(C\), for this store's next invoice\.$/,
+    /are deleted too\. So is what the store paid at signing: the check for \$50\.00 \(A\)\. It comes off the check-in\. The check-in keeps the cash for \$20\.00 \(B\) and the card for \$5\.00 \(C\), for this store's next invoice\. Changes that the visit saved/,
   )
   await page.locator('#askBtns button', { hasText: 'Discard the visit' }).click()
   await settles(() => words('#pickMsg')).toMatch('Discarded the visit of 2026-10-13.')
