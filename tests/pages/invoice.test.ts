@@ -570,11 +570,12 @@ async function undo(): Promise<string> {
 }
 
 test('Undo voids what was submitted under one signature, once', async () => {
+  await change(call.invoice, `customer_po = '4500'`)
   await submitted(call.invoice, call.slip)
   expect([await onVan(), await theCall()]).toEqual([4, { status: 'complete', carried_by_rep: false }])
   const address = await undo()
   await settles(said).toBe(
-    'Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again.',
+    'Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again. The PO was 4500.',
   )
   expect([await statuses(), await onVan(), (await theCall())!.status]).toEqual([
     ['VOD-000001 void', 'VOD-000002 void'],

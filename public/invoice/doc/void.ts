@@ -137,12 +137,15 @@ async function carryCall(visit: string): Promise<SayArguments> {
   ]
 }
 
-/** Says that the call is open again, with a link to it. False if it isn't open, or if that can't be read. */
-export async function reopenedWords({ visit_id, account_id, territory_id }: Doc): Promise<Markup | false> {
+/**
+ * Says that the call is open again, with a link to it, and which PO the void document had: its replacement begins without one. False if the call
+ * isn't open, or if that can't be read.
+ */
+export async function reopenedWords({ visit_id, account_id, territory_id, customer_po }: Doc): Promise<Markup | false> {
   return (
     (await settleVisit(visit_id)) === 'open' &&
     html` The call is open again: <a href="visit.html?a=${account_id}&t=${territory_id ?? page.TERR?.id}">back to
-    the visit</a> to correct it and raise the paper again.`
+    the visit</a> to correct it and raise the paper again.${customer_po && ` The PO was ${customer_po}.`}`
   )
 }
 
