@@ -99,6 +99,7 @@ function voidQuestion({ doc, open, signed }: ToVoid, agreed: string[], carry: bo
       ? [
           'Take this delivery yourself?',
           `The submitted ${word} is voided and the call goes back to an open order you are carrying: Build a load counts it against the van, and you raise the invoice off the visit when you hand the goods over.`,
+          'A driver can’t bring this order after that.',
           `The voided paper stays on file${stays}`,
         ]
       : [`Void this ${word}?`, `It stays on file as void${stays}`]),
