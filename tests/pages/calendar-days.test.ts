@@ -105,6 +105,7 @@ test('the last day off goes along when the first passes it, and stays when the f
   }
   // After its first two digits, this is a later day: that of the box before, in October.
   expect(await lastDay('10052026')).toBe('2026-10-05')
+  await page.locator('#offTo').focus()
   expect(await lastDay('10022026')).toBe('2026-10-05')
 })
 
