@@ -1,5 +1,5 @@
 // Finds the store that a workbook belongs to.
-import { custKey } from '../session/index.ts'
+import { mayBeSameCustomer } from '../session/index.ts'
 import { isTemplateText } from '../workbook-reader/runsheet/card.ts'
 import { stemOf, yearOf } from '../workbook-reader/runsheet/identity.ts'
 import { valueAt, type CellValue, type WorkBook } from './book.ts'
@@ -52,7 +52,7 @@ export function accountOf(
   noOf: Map<string, string>,
 ): Account | undefined {
   /** Whether a store is another one than the workbook's, whatever its name: both have a number, and the numbers differ. */
-  const isOther = ({ id }: Account) => !!custKey(no) && ![custKey(no), ''].includes(custKey(noOf.get(id)))
+  const isOther = ({ id }: Account) => !mayBeSameCustomer(no, noOf.get(id))
   const accountsNamed = (wanted: string) =>
     accts.filter(account => wanted && normalized(account.name) === normalized(wanted) && !isOther(account))
   const accountsNumbered = accts.filter(({ id }) => no && noOf.get(id) === no)

@@ -80,6 +80,7 @@ test('a tab is proposed to the stores of its name, else to those of its number',
   expect(match('Town Motors - Moab')).toEqual([false, 'name', 'moab', false, true])
   expect(match('Town Motors', '78')).toEqual([false, null, '', false, false])
   expect(match('Alder', 'GM-01234', 'Alder – Mo')).toEqual([true, 'customer number', 'east,west', false, true])
+  expect(match('Alder', '1234-3')).toEqual([false, null, '', false, false])
   expect(match('Town Motors', '', 'x', 'south')).toEqual([false, 'name', 'town', true, false])
   expect(match('Nobody’s', '', 'x', 'south')).toEqual([false, 'name', 'none', false, true])
   expect(match('Gone', '---')).toEqual([false, null, '', false, false])

@@ -331,6 +331,7 @@ test('the card is its account’s by name, by number, by the file’s name; of t
   const noOf = new Map([
     ['main', '410'],
     ['west', '460'],
+    ['elm', '470-01'],
   ])
   for (const [name, no, file, whose] of [
     [' alder  FORD ', '', 'x.xlsx', 'main'],
@@ -339,6 +340,9 @@ test('the card is its account’s by name, by number, by the file’s name; of t
     // Another store of that name, in somebody else's territory.
     ['Alder Ford', '999', 'Alder Ford.xlsx', undefined],
     ['Somebody', '00410', 'x.xlsx', 'main'],
+    ['Elm', '0470', 'x.xlsx', 'elm'],
+    // Another store of the same chain.
+    ['Elm', '0470-02', 'Elm.xlsx', undefined],
     ['', '', 'Cards/Elm 2026.XLSX', 'elm'],
   ] as const) {
     const written = await writeCard(reader, zipped(cardParts({ name, no })), file, context([], { accts, noOf }))

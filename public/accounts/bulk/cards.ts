@@ -1,5 +1,5 @@
 // Decides what becomes of each card, which is what a runsheet says of one store: a new account, an update, or a second store of the same name.
-import { custKey, isSameCustomer, norm } from '../../session/index.ts'
+import { custKey, isSameCustomer, mayBeSameCustomer, norm } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
 import { byAge, copiedFor, stemOf, type Age } from '../../workbook-reader/runsheet/identity.ts'
@@ -105,7 +105,7 @@ function accountOf(reading: CardReading, file: string, onFile: OnFile) {
   const sameName = accountNamed(reading.name)
   // The number of the account that has the card's name.
   const numberStored = numberOnFile(sameName, onFile)
-  if (!sameName || !custKey(customerNumber) || !custKey(numberStored) || isSameCustomer(customerNumber, numberStored))
+  if (!sameName || mayBeSameCustomer(customerNumber, numberStored))
     return { exists: sameName, twin: null, secondName: reading.name }
   const names = secondNames(reading, file)
   const secondStore = names
@@ -138,12 +138,10 @@ export function otherWithNumber(
 
 /** Other workbooks of the same store. While there is no account, the number tells stores of one name apart. */
 function otherWorkbooksOf(row: ReviewedCard, rows: ReviewRow[]): ReviewedCard[] {
-  const number = row.card.account_no
   const isSame = ({ exists, card, ...each }: ReviewedCard) =>
     exists && row.exists
       ? exists.id === row.exists.id
-      : norm(each.name) === norm(row.name) &&
-        (!custKey(number) || !custKey(card.account_no) || isSameCustomer(number, card.account_no))
+      : norm(each.name) === norm(row.name) && mayBeSameCustomer(card.account_no, row.card.account_no)
   return rows.filter(isImportable).filter(each => each !== row && isSame(each))
 }
 

@@ -22,6 +22,10 @@ export function isSameCustomer(one: string | null | undefined, other: string | n
   return custKey(one) === custKey(other) && (!store || !otherStore || store === otherStore)
 }
 
+/** Whether nothing speaks against two customer numbers being those of one store: they fit, or one of them is missing. */
+export const mayBeSameCustomer: typeof isSameCustomer = (one, other) =>
+  !custKey(one) || !custKey(other) || isSameCustomer(one, other)
+
 /** The id of another store with the same customer number. Stores of a chain share what stands before the hyphen, so the whole number is compared. */
 export const holderOf = <Settings extends { account_id: string; account_no: string | null }>(
   number: string | null | undefined,

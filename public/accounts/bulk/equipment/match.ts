@@ -1,5 +1,5 @@
 // Proposes the stores that the machines on a workbook's tab belong to. A person decides.
-import { custKey, norm } from '../../../session/index.ts'
+import { custKey, isSameCustomer, mayBeSameCustomer, norm } from '../../../session/index.ts'
 import type { StoreTab } from '../../../workbook-reader/equipment.ts'
 import type { Account, Settings } from '../../state.ts'
 
@@ -28,13 +28,13 @@ interface OnFile {
 export function matchEquipmentAccount(tab: StoreTab, { accounts, numberOf, territory }: OnFile): MatchedTab {
   // Takes the car maker off the end of the tab's name. "Motorcraft" may be cut short there, because a tab's name has at most 31 characters.
   const name = norm(tab.name.replace(/\s[–-]\s*(gm|mo(t\w*)?)\b.*$/is, ''))
-  const customerNumber = custKey(tab.customer_no)
-  const numberOnFile = ({ id }: { id: string }) => custKey(numberOf(id))
   // An account with the tab's name, but with another customer number, is another store.
-  const isOtherStore = (account: { id: string }) =>
-    !!customerNumber && ![customerNumber, ''].includes(numberOnFile(account))
-  const byName = accounts.filter(account => norm(account.name) === name && !isOtherStore(account))
-  const byNumber = customerNumber ? accounts.filter(account => numberOnFile(account) === customerNumber) : []
+  const byName = accounts.filter(
+    account => norm(account.name) === name && mayBeSameCustomer(tab.customer_no, numberOf(account.id)),
+  )
+  const byNumber = accounts.filter(
+    ({ id }) => custKey(tab.customer_no) && isSameCustomer(tab.customer_no, numberOf(id)),
+  )
   const found = byName.length ? byName : byNumber
   const elsewhere = found.length > 0 && found.every(({ territory_id }) => territory_id && territory_id !== territory)
   return {
