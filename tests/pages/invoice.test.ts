@@ -377,6 +377,7 @@ test('only an administrator changes the purchase order of a closed document wher
 
 test('a submitted delivery is taken back by the rep, though another tab has signed it meanwhile', async () => {
   await ordered(call.invoice, call.slip)
+  await change(call.slip, `customer_po = '4501'`)
   await begin(`?i=${call.invoice.id}`)
   await ink(call.invoice)
   await more('Take this delivery myself')
@@ -385,7 +386,7 @@ test('a submitted delivery is taken back by the rep, though another tab has sign
   )
   await answer('Yes')
   await settles(said).toBe(
-    'Voided, and voided the OEM slip VOD-000002 (ordered). If the store has a copy, tell them that it’s void. The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.',
+    "Voided, and voided the OEM slip VOD-000002 (ordered). If the store has a copy, tell them that it’s void. The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van. The OEM slip's PO was 4501.",
   )
   expect([await statuses(), await onVan(), await theCall()]).toEqual([
     ['VOD-000001 void', 'VOD-000002 void'],
@@ -571,11 +572,12 @@ async function undo(): Promise<string> {
 
 test('Undo voids what was submitted under one signature, once', async () => {
   await change(call.invoice, `customer_po = '4500'`)
+  await change(call.slip, `customer_po = '4501'`)
   await submitted(call.invoice, call.slip)
   expect([await onVan(), await theCall()]).toEqual([4, { status: 'complete', carried_by_rep: false }])
   const address = await undo()
   await settles(said).toBe(
-    'Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again. The PO was 4500.',
+    "Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again. The invoice's PO was 4500. The OEM slip's PO was 4501.",
   )
   expect([await statuses(), await onVan(), (await theCall())!.status]).toEqual([
     ['VOD-000001 void', 'VOD-000002 void'],

@@ -5,7 +5,18 @@ import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { readAgain, say, withDocLocked, type SayArguments } from './open.ts'
-import { docsToVoid, keptWords, reopenedWords, signedStayWords, takeBack, voidDoc, type ToVoid } from './void.ts'
+import type { Sibling } from './call.ts'
+import {
+  docsToVoid,
+  goneWords,
+  keptWords,
+  poWords,
+  reopenedWords,
+  signedStayWords,
+  takeBack,
+  voidDoc,
+  type ToVoid,
+} from './void.ts'
 
 /** Voids `doc` and the documents that were submitted together with it (`more`: their ids). Answers what to tell the rep. */
 async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
@@ -17,10 +28,10 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
   const others = (data ?? [])
     .filter(({ status }) => status !== 'void')
     .sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
-  /** The numbers of the documents that are void now. */
-  const voided: string[] = []
-  /** Other documents of the call that had to be deleted or voided as well, in words. */
-  const gone: string[] = []
+  /** The documents that are void now, as they were before. */
+  const voided: Sibling[] = []
+  /** Other documents of the call that had to be deleted or voided as well, as they were before. */
+  const gone: Sibling[] = []
   /** The call's documents that stay, because their goods were handed over. */
   let signed: ToVoid['signed'] = []
   /** What could not be voided, in words, and why. */
@@ -32,24 +43,22 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
     const paper = await docsToVoid(one, true)
     const back = typeof paper === 'string' ? { why: paper, gone: [], kept: [] } : await takeBack(paper)
     if (back.why) kept.push(`the ${rnDocName(one)}: ${back.why}`)
-    else voided.push(one.document_no ?? rnKindWord(one.kind))
     if (typeof paper !== 'string') {
+      if (!back.why) voided.push(paper.doc)
       ;({ signed } = paper)
       clearedIds.push(...paper.open.map(({ id }) => id))
     }
     gone.push(...back.gone)
     kept.push(...back.kept)
   }
-  const [first, ...rest] = voided
-  /** What else was deleted or voided, in words that follow the numbers of the void documents. */
-  const along = gone.length ? `, and ${gone.join(', ')}` : ''
+  const [first, ...rest] = voided.map(({ kind, document_no }) => document_no ?? rnKindWord(kind))
   /** Signed documents of the call that this press on Undo was not for. */
   const stillSigned = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
   /** What to tell the rep about money that was taken on the documents that were to be voided. */
   const [money, tone] = await askKeptOn(doc.account_id, clearedIds)
   const [opened] = await Promise.all([reopenedWords(doc), readAgain(doc)])
   return [
-    html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${money}${opened}${keptWords({ kept })}${signedStayWords(stillSigned)}`,
+    html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${goneWords(gone) || ''}.`}${money}${opened}${opened && poWords([...voided, ...gone])}${keptWords({ kept })}${signedStayWords(stillSigned)}`,
     kept.length ? 'busy' : tone,
   ]
 }

@@ -22,14 +22,23 @@ export interface ToVoid {
 interface TakenBack {
   /** Why the document could not be voided; null when it is void. */
   why: string | null
-  /** The call's other documents that were deleted or voided, in words. */
-  gone: string[]
+  /** The call's other documents that were deleted or voided, as they were before. */
+  gone: Sibling[]
   /** The call's other documents that could not be deleted or voided, in words, and why. */
   kept: string[]
 }
 
 const nameAndStatus = (doc: Sibling) => `the ${rnDocName(doc)} (${doc.status})`
 const listOf = (docs: Sibling[]) => docs.map(nameAndStatus).join(', ')
+
+/** Names documents that were deleted or voided along with another one, in words that follow it; false if there are none. */
+export const goneWords = (gone: Sibling[]): string | false =>
+  gone.length > 0 &&
+  `, and ${gone.map(doc => `${doc.status === 'draft' ? 'deleted' : 'voided'} ${nameAndStatus(doc)}`).join(', ')}`
+
+/** Names the purchase orders of documents that are void or deleted now: the paper that replaces them begins without any. */
+export const poWords = (docs: Sibling[]): string =>
+  docs.map(({ kind, customer_po: po }) => (po ? ` The ${rnKindWord(kind)}'s PO was ${po}.` : '')).join('')
 
 /**
  * Reads the document and the others of its call again before they are voided. If that fails, or if the document has changed, answers the reason as a
@@ -58,7 +67,7 @@ export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
   const back: TakenBack = { why: await deleteOrVoid(doc), gone: [], kept: [] }
   for (const one of back.why === null ? open : []) {
     const why = await deleteOrVoid(one, doc.id)
-    if (why === null) back.gone.push(`${one.status === 'draft' ? 'deleted' : 'voided'} ${nameAndStatus(one)}`)
+    if (why === null) back.gone.push(one)
     else
       back.kept.push(why === CHANGED ? `${nameAndStatus(one)} — it changed under you` : `${nameAndStatus(one)}: ${why}`)
   }
@@ -138,15 +147,12 @@ async function carryCall(visit: string): Promise<SayArguments> {
   ]
 }
 
-/**
- * Says that the call is open again, with a link to it, and which PO the void document had: its replacement begins without one. False if the call
- * isn't open, or if that can't be read.
- */
-export async function reopenedWords({ visit_id, account_id, territory_id, customer_po }: Doc): Promise<Markup | false> {
+/** Says that the call is open again, with a link to it. False if it isn't open, or if that can't be read. */
+export async function reopenedWords({ visit_id, account_id, territory_id }: Doc): Promise<Markup | false> {
   return (
     (await settleVisit(visit_id)) === 'open' &&
     html` The call is open again: <a href="visit.html?a=${account_id}&t=${territory_id ?? page.TERR?.id}">back to
-    the visit</a> to correct it and raise the paper again.${customer_po && ` The PO was ${customer_po}.`}`
+    the visit</a> to correct it and raise the paper again.`
   )
 }
 
@@ -184,7 +190,7 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
   const copy =
     !undo && [paper.doc, ...paper.open].some(isHanded) && ' If the store has a copy, tell them that it’s void.'
   return [
-    html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${copy}${money}${carried}${opened}${keptWords(back)}${signedStayWords(paper.signed)}`,
+    html`${undo && 'Undone. '}Voided${goneWords(back.gone)}.${copy}${money}${carried}${opened}${(carry || opened) && poWords([paper.doc, ...back.gone])}${keptWords(back)}${signedStayWords(paper.signed)}`,
     back.kept.length || carriedTone === 'busy' ? 'busy' : tone,
   ]
 }
