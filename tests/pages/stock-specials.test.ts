@@ -86,6 +86,32 @@ test('asked for in a rep’s name, once, changed and withdrawn', async () => {
   await settles(() => words(own, '#soMsg')).toBe('Withdrawn — the request for S1 is gone.')
 })
 
+test('who withdraws what a call has requested is told to take it off the call, where that can be done', async () => {
+  const { backend } = site
+  const ours = { distributor_id, account_id: store.id }
+  const call = await aRow(backend, 'rn_visits', { ...ours, visit_date: '2026-10-12', status: 'open' })
+  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'S1', ordered: 2 })
+  const withdraw = async () => {
+    await aRow(backend, 'rn_special_orders', {
+      ...ours,
+      part_no: 'S1',
+      qty: 2,
+      requested_by: rae.id,
+      visit_id: call.id,
+    })
+    const page = await card(rae)
+    await page.locator('#soRows button').click()
+    for (let tap = 0; tap < 2; tap++) await page.locator('#rnSoEdit [name=withdraw]').click()
+    return () => words(page, '#soMsg')
+  }
+  await settles(await withdraw()).toBe(
+    'Withdrawn — the request for S1 is gone. Its visit still orders S1: take it off there, too, or it is requested again.',
+  )
+  const pulled = { status: 'ordered', ordered_at: '2026-10-12T15:00Z', pulled_at: '2026-10-12T16:00Z' }
+  await aDocument(backend, store, { visit_id: call.id, pulled_by: admin.id, ...pulled })
+  await settles(await withdraw()).toBe('Withdrawn — the request for S1 is gone.')
+})
+
 test('an order that was asked for since the page was opened is listed once the page names it', async () => {
   const page = await card(rae)
   await settles(() => words(page, '#soEmpty')).toBe('Nothing has been asked for on this territory yet.')

@@ -4,6 +4,7 @@ import { client, newest, tell, turnDown } from '../../page/index.ts'
 import { isHanded, RN_REQ_WORDS, rnEditSpecialOrder, rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
+import { isOemPart, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { sayUnread, SO_NAMES, SO_ROWS, so, type SpecialOrder } from './state.ts'
 
@@ -131,17 +132,40 @@ export const renderSpecialOrders = newest(read, ({ orders, error }) => {
   return true
 })
 
+/**
+ * Whether the call of a withdrawn request still orders the part, so that it would be requested again, and the part can be taken off there. It can't once
+ * somebody else relies on the delivery for such parts.
+ */
+async function canTakeOffCall({ visit_id, part_no }: SpecialOrder): Promise<boolean> {
+  if (!visit_id) return false
+  const [owes, fixed] = await Promise.all([
+    client.rpc('rn_call_owes', { p_visit: visit_id }, { get: true }),
+    client
+      .from('rn_invoices')
+      .select('id')
+      .eq('visit_id', visit_id)
+      .eq('kind', isOemPart(part_no) ? 'oem' : 'product')
+      .neq('status', 'void')
+      .not('ordered_at', 'is', null)
+      .or(
+        `pulled_by.neq.${page.ME!.id},signed_at.not.is.null,warehouse_confirmed_at.not.is.null,delivered_at.not.is.null`,
+      ),
+  ])
+  const owed = (owes.data ?? []) as { part_no: string }[]
+  return owed.some(one => keyOf(one.part_no) === keyOf(part_no)) && fixed.data?.length === 0
+}
+
 async function changeOrder(order: SpecialOrder): Promise<void> {
   const outcome = await rnEditSpecialOrder(client, {
     ...order,
     account_name: order.accounts.name,
   })
   if (!outcome) return
-  await renderSpecialOrders()
+  const [isOnCall] = await Promise.all(['withdrawn' in outcome && canTakeOffCall(order), renderSpecialOrders()])
   tell(
     'soMsg',
     'withdrawn' in outcome
-      ? `Withdrawn — the request for ${order.part_no} is gone.${order.visit_id ? ` If its visit still orders ${order.part_no}, take it off there, too, or it is requested again.` : ''}`
+      ? `Withdrawn — the request for ${order.part_no} is gone.${isOnCall ? ` Its visit still orders ${order.part_no}: take it off there, too, or it is requested again.` : ''}`
       : `Changed — ${tidy(outcome.saved.qty)} × ${order.part_no}, still waiting for approval.`,
     'ok',
   )

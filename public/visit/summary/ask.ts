@@ -2,6 +2,8 @@
 import { boxOf, client, tell } from '../../page/index.ts'
 import { rnEditSpecialOrder, rnRaiseSpecialOrder, tidy, usDayAt } from '../../session/index.ts'
 import { loadRequests } from '../requests/load.ts'
+import { keyOf } from '../catalogue.ts'
+import { lockedFor } from '../paper/status.ts'
 import { requestStatusWords } from '../requests/words.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Line } from '../state.ts'
@@ -68,10 +70,13 @@ export async function editRequest(id: string): Promise<void> {
   const outcome = await rnEditSpecialOrder(client, { ...request, account_name: page.ACCOUNT!.name })
   if (!outcome) return
   await redraw()
+  const isStillOrdered = page.LINES.some(
+    line => keyOf(line.part_no) === keyOf(request.part_no) && line.ordered && !lockedFor(line),
+  )
   tell(
     'sumMsg',
     'withdrawn' in outcome
-      ? `Withdrawn — the special order request for ${request.part_no} is gone. Take ${request.part_no} off the order, too, or it is requested again.`
+      ? `Withdrawn — the special order request for ${request.part_no} is gone.${isStillOrdered ? ` Take ${request.part_no} off the order, too, or it is requested again.` : ''}`
       : `Changed — ${tidy(Number(outcome.saved.qty))} × ${request.part_no}, still waiting for approval.`,
     'ok',
   )
