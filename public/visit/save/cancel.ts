@@ -199,9 +199,9 @@ function whyInProgress({ docs, removable, owes }: VisitPaper): Markup {
     off the order.`
 }
 
-/** What the questions before a call is discarded say about the store's shelf: each save of the call has written there, and that isn't undone. */
-const shelfWords =
-  ' Changes that the visit saved to the account’s shelf stay: stock levels, and parts added or taken off.'
+/** Says what stays on the store's shelf when the call is discarded: each save that has reached the server has written there, and that isn't undone. */
+const shelfWords = ({ savedAt }: VisitPaper): string | false =>
+  !!savedAt && ' Changes that the visit saved to the account’s shelf stay: stock levels, and parts added or taken off.'
 
 /** Asks what to do with a saved call. The answers to choose from depend on its paper. `payments`: what the store has paid on documents that can go. */
 function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper, payments: Payment[]) {
@@ -225,7 +225,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper, payme
       'This call has paper on it',
       html`${store}Nobody has signed for it: <b>${docNames(removable)}</b>. Discarding this visit
       ${removable.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${removable.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
-      submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>${moneyWords(payments, removable)}${remarks}${shelfWords}`,
+      submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>${moneyWords(payments, removable)}${remarks}${shelfWords(paper)}`,
       [
         ...(fromSheet ? [stayChoice] : []),
         openChoice(),
@@ -252,7 +252,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper, payme
     fromSheet ? 'Leave this visit?' : 'Discard this visit?',
     html`${store}Started ${mdOf(visit.visit_date)}${savedAt && `, last saved ${clockOf(savedAt)}`}. Nothing
     has been invoiced off it. ${fromSheet && 'Leaving keeps it in In progress so you can come back to it. '}<b>Discarding deletes the visit and everything
-    counted on it</b>, and cannot be undone.${remarks}${shelfWords}`,
+    counted on it</b>, and cannot be undone.${remarks}${shelfWords(paper)}`,
     [...(fromSheet ? [stayChoice] : []), { answer: 'discard', words: 'Discard the visit', cls: 'danger' }],
   )
 }
