@@ -141,12 +141,15 @@ test('columns stand by who pays for them, tokens first, and are named by the sto
   expect(sortColumns(all).map(({ id }) => id)).toEqual(['black', 'a', 'b', 'red', 'gm'])
   spiff.SERVICE_LABEL.set('p', 'Transmission flush')
   expect([{ ...flush, product_id: 'p' }, black, all[1]!, { ...flush, label: 'Mine' }, flush].map(headingOf)).toEqual([
-    'Transmission flush',
+    'Transmission f',
     'BLA',
     '$2.00 GM',
     'Mine',
     '$5.00',
   ])
+  spiff.SERVICE_LABEL.set('q', 'Transmission fluid')
+  spiff.COLS.technician = ['p', 'q'].map(product_id => column(product_id, 1, { product_id, staff_group: 'technician' }))
+  expect(spiff.COLS.technician.map(headingOf)).toEqual(['Transmission flush', 'Transmission fluid'])
   expect(['Motorcraft', 'ACDelco', ' Mopar ', '', null].map(oemBrand)).toEqual([
     'Ford',
     'GM',

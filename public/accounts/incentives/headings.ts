@@ -3,11 +3,30 @@ import { page } from '../state.ts'
 import { bandName } from './propose.ts'
 import { isCounted, oemOf, spiff, type Column } from './state.ts'
 
-/** The heading of a column that nobody has named. */
-function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): string {
+/** The longest heading that isn't typed, in characters. The box to type one in takes no more, either. */
+const MAX_HEADING = 14
+
+/** The name of the service that a column counts; blank if it counts none, or one that nobody knows. */
+function serviceOf({ product_id }: Column): string {
   const product = page.PRODUCTS.find(({ id }) => id === product_id)
-  const service = spiff.SERVICE_LABEL.get(product_id ?? '') || product?.description || product?.part_no
-  if (product_id && service) return service
+  return (product_id && (spiff.SERVICE_LABEL.get(product_id) || product?.description || product?.part_no)) || ''
+}
+
+/** A service's name as the heading of its column: cut short, unless another column of the same people would then look alike. */
+function shortened(service: string, { id, staff_group }: Column): string {
+  const short = service.slice(0, MAX_HEADING)
+  const isAlike = (other: Column) =>
+    other.id !== id &&
+    other.staff_group === staff_group &&
+    (other.label || serviceOf(other)).slice(0, MAX_HEADING).toLowerCase() === short.toLowerCase()
+  return Object.values(spiff.COLS).flat().some(isAlike) ? service : short
+}
+
+/** The heading of a column that nobody has named. */
+function derivedLabel(column: Column): string {
+  const { kind, colour, rate, payout_type } = column
+  const service = serviceOf(column)
+  if (service) return shortened(service, column)
   if (kind === 'token' && colour) return colour.slice(0, 3).toUpperCase()
   return bandName(rate, oemOf({ payout_type }) ?? 'Spiff')
 }
