@@ -816,7 +816,7 @@ test('a store’s parts people are a tap away, without signal too', async () => 
   await page.waitForFunction('window.tools')
   await draw()
   await page.fill('#who', 'kim')
-  expect(await names()).toBe('Tap a name, or the typed one is added as another person: Kim Lee')
+  expect(await names()).toBe('Tap a name: Kim Lee or the typed one is added as another person')
   await translate(page)
   await page.click('text=Kim Lee')
   expect([await page.inputValue('#who'), await page.locator('.rnSigner.on').innerText()]).toEqual([

@@ -33,18 +33,17 @@ export function rnSignerChips(host: HTMLElement | null, input: HTMLInputElement 
   function redraw(): void {
     const typed = input!.value.trim().toLowerCase()
     const shown = chips.names.filter(name => contains(name, typed))
-    const isNew = !!typed && !shown.some(name => name.toLowerCase() === typed)
+    const isAnother = !!typed && shown.length > 0 && !shown.some(name => name.toLowerCase() === typed)
     const caption = !chips.names.length
       ? 'No parts people on this account yet — a name typed here is added to them.'
-      : !shown.length
-        ? 'No parts person by that name — it is added when this is signed.'
-        : isNew
-          ? 'Tap a name, or the typed one is added as another person:'
-          : 'Tap a name:'
+      : shown.length
+        ? 'Tap a name:'
+        : 'No parts person by that name — it is added when this is signed.'
     draw(
       host!,
       html`<span class="muted">${caption}</span>
-      ${shown.map(name => html`<button type="button" class="btn sm rnSigner${name.toLowerCase() === typed ? ' on' : ''}" value="${name}" translate="no">${name}</button>`)}`,
+      ${shown.map(name => html`<button type="button" class="btn sm rnSigner${name.toLowerCase() === typed ? ' on' : ''}" value="${name}" translate="no">${name}</button>`)}
+      ${isAnother && html`<span class="muted">or the typed one is added as another person</span>`}`,
     )
   }
 }
