@@ -306,13 +306,21 @@ describe('a workbook', () => {
     const list = read(
       {
         A: [['Item'], ...['12*5', 'k7', 'S1', '50', '60', '70', '70-5'].map(part => [part])],
-        'OEM Master': [['Item'], ['K7']],
+        'OEM Master': [['Item'], ['K7'], ['70']],
       },
       { catalogue: [...catalogue, ...shorts] },
     )
     expect([...list.lists.get('A')!.keys()]).toEqual(['12*5', 'K7-5', 'S1', '50', '60', '70', '70-5'])
     expect([[...list.notes.newParts], [...list.notes.twins.keys()]]).toEqual([['S1', '70'], ['50']])
-    expect([...list.oem.keys()]).toEqual(['K7-5'])
+    expect([...list.oem.keys()]).toEqual(['K7-5', '70'])
+    // The list may have the whole number, and "OEM Master" the short one. But where one tab has both, they are two parts.
+    const oemOf = (list: string, ...oem: string[]) => [
+      ...read(
+        { A: [['Item'], [list]], 'OEM Master': [['Part #'], ...oem.map(part => [part])] },
+        { catalogue },
+      ).oem.keys(),
+    ]
+    expect([oemOf('K7-5', 'K7'), oemOf('K7-5', 'K7', 'K7-5')]).toEqual([['K7-5'], ['K7', 'K7-5']])
   })
 
   test('reads each table of a tab by its own headings, and no note as a part', () => {

@@ -160,18 +160,22 @@ export function readTabs(
       newParts: new Set(),
     },
   }
-  /** The part numbers on the price lists, as `partKey` compares them. */
-  const listed = tabs.flatMap(({ kind, headings, rows }) => {
-    const column = columnsOf(headings, null).at.get('part_no')!
-    return kind === 'list' ? rows.map(row => partKey(textIn(row[column]))) : []
-  })
+  /** The part numbers on all tabs of a kind, as `partKey` compares them. */
+  const numbersOn = (wanted: Tab['kind']) =>
+    new Set(
+      tabs.flatMap(({ kind, headings, rows }) => {
+        // "OEM Master" has them in its first column, whatever the heading is.
+        const column = kind === 'oem' ? 0 : columnsOf(headings, null).at.get('part_no')!
+        return kind === wanted ? rows.map(row => partKey(textIn(row[column]))) : []
+      }),
+    )
   /**
    * Functions that look up a part number of the workbook in the catalogue. `fold`: one from a price list or the tab "OEM Master" (`list`), or from a
    * tab that is priced for one group of dealers (`matrix`). `spelled`: one with other capitals or blanks. `twinsOf`: parts that differ from it only by
    * leading zeros.
    */
   const [fold, spelled, twinsOf] = [
-    { matrix: foldOnto(catalogue), list: lengthen(catalogue, new Set(listed)) },
+    { matrix: foldOnto(catalogue), list: lengthen(catalogue, [numbersOn('list'), numbersOn('oem')]) },
     asSpelled(catalogue),
     twinsIn(catalogue),
   ]

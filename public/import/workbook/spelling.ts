@@ -38,10 +38,11 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
 }
 
 /**
- * Finds the catalogue's part for a short number on a price list. `isNew`: the number becomes a part of its own, because several parts have that short
- * number, or the workbook lists the part itself, too (`listed`, by `partKey`). Any other number stays as it is written.
+ * Finds the catalogue's part for a short number on a price list or on the tab "OEM Master". `isNew`: the number becomes a part of its own, because
+ * several parts have that short number, or because it is listed beside the part itself. Any other number stays as it is written. `listed`: the numbers
+ * on the price lists, and those on "OEM Master", by `partKey`. A part may well be on one of them in full, and on the other by its short number.
  */
-export function lengthen(catalogue: Spelled[], listed: Set<string>): ReturnType<typeof foldOnto> {
+export function lengthen(catalogue: Spelled[], listed: Set<string>[]): ReturnType<typeof foldOnto> {
   const withoutZeros = (part: string) => normPart(partKey(part))
   /** The catalogue's part numbers, without leading zeros. None of them is taken for a short number: the page asks about lost zeros. */
   const numbers = new Set(catalogue.map(({ part_no }) => withoutZeros(part_no)))
@@ -49,7 +50,8 @@ export function lengthen(catalogue: Spelled[], listed: Set<string>): ReturnType<
   const shorts = grouped(catalogue, ({ part_short }) => partKey(part_short))
   return written => {
     const [part, ...others] = numbers.has(withoutZeros(written)) ? [] : (shorts.get(partKey(written)) ?? [])
-    const isNew = !!part && (others.length > 0 || listed.has(partKey(part.part_no)))
+    const isBeside = (numbers: Set<string>) => numbers.has(partKey(written)) && numbers.has(partKey(part?.part_no))
+    const isNew = !!part && (others.length > 0 || listed.some(isBeside))
     return { part_no: part && !isNew ? part.part_no : written, isNew }
   }
 }
