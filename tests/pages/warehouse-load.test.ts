@@ -310,6 +310,22 @@ test('parts that can’t be added are refused, and a lost answer adds nothing tw
   expect(await lines()).toEqual(['A 12 null', 'B 3 null', 'K-100 5 null'])
 })
 
+test('parts that are typed one after the other are added with their own quantities, and none is missed in silence', async () => {
+  await aLoad({ A: 12 })
+  const page = await atSheet(pia)
+  const held = gate()
+  site.line.by(async (call, pass) => {
+    if (call.path.includes('rn_part_canon')) await held.opened
+    return pass()
+  })
+  await page.locator('#extraPart').focus()
+  for (const key of ['nope', 'Tab', '2', 'Enter', 'B', 'Tab', '3', 'Enter', 'K-100', 'Tab', '4', 'Enter'])
+    await (['Tab', 'Enter'].includes(key) ? page.keyboard.press(key) : page.keyboard.type(key))
+  held.open()
+  await says(page, 'Not added yet: 2 × nope. K-100 added.', '#extraMsg')
+  expect(await lines()).toEqual(['A 12 null', 'B 3 null', 'K-100 4 null'])
+})
+
 describe('a stamp whose answer was lost', () => {
   test.each([
     ['pulled', true, 'Pulled — somebody else verifies it.'],

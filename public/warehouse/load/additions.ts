@@ -1,100 +1,104 @@
 // Parts that a rep asks for by phone after the load ticket was written. Each is a line of its own, and is fetched in the warehouse separately.
 import { batches } from '../../data/index.ts'
-import { boxOf, client, enterPresses, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, tell, typedIn, type Tone } from '../../page/index.ts'
 import { numberIn, partKey, rnToday, tidy } from '../../session/index.ts'
 import { $, counted, noteButtonSwap, rnConfirm } from '../../theme/index.ts'
-import { page, whenChanged } from '../state.ts'
+import { page, whenChanged, type Load } from '../state.ts'
 import { isShort, isUnpulledAddition, pulledQty, whyBlank, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { savePulled } from './save.ts'
 import { isEditable } from './sheet.ts'
-import { say, withButtonsOff } from './writing.ts'
+import { inTurn, say, withButtonsOff } from './writing.ts'
 
 /** The table with the lines of all loads. */
 const lines = () => client.from('rn_stock_doc_lines')
 
-/** A part that is being added. `typed`: its number as somebody has typed it; `part_no`: as the catalogue spells it. */
+/** A part that somebody has typed, and that isn't known to be on its load. */
 interface Addition {
+  /** The id of its line. It stays the same until the line is known to be saved, so that nothing is added twice after a lost answer. */
   id: string
+  load: string
+  /** The part number as somebody has typed it. */
   typed: string
-  part_no: string
   qty: number
   /** A line that the load has for the same part already. */
-  twin?: PullLine
+  twin?: PullLine | undefined
+  /** Whether it could not be added, and somebody was typing the next part by then. */
+  isMissed: boolean
 }
 
-/** The line that is being added, by load. It keeps its id until it is known to be saved, so that nothing is added twice after a lost answer. */
-const UNANSWERED = new Map<string, Addition>()
+/** The parts that were typed and aren't known to be on their load. */
+let ADDITIONS: Addition[] = []
+
+/** Shows a message below the boxes. Before it stand the parts that could not be added while somebody was typing on: they may not have looked up. */
+function sayAdded(words: string, tone?: Tone): void {
+  const missed = ADDITIONS.filter(({ load, isMissed }) => isMissed && load === page.DOC?.id)
+  const list = missed.map(({ qty, typed }) => `${tidy(qty)} × ${typed}`).join(', ')
+  tell('extraMsg', missed.length ? `Not added yet: ${list}. ${words}` : words, missed.length ? 'bad' : tone)
+}
 
 function sayAndFocus(words: string, box: string): void {
   tell('extraMsg', words)
   $(box).focus()
 }
 
-/** The product that a typed number means. Null if there is not exactly one, which the person is told. */
-async function lookUp(typed: string) {
+/** The product that a typed number means; or, if there is not exactly one, a sentence about that. */
+async function lookUp(typed: string, distributor: string) {
   const { data, error } = await client
     .from('rn_part_canon')
     .select('part_no, product_id, ambiguous')
-    .eq('distributor_id', page.DOC!.distributor_id)
+    .eq('distributor_id', distributor)
     .eq('k', partKey(typed))
     .limit(1)
     .maybeSingle()
   if (data && !data.ambiguous) return { part_no: data.part_no!, product_id: data.product_id! }
-  tell(
-    'extraMsg',
-    error
-      ? `Could not look it up: ${error.message}`
-      : data
-        ? `Two products answer to "${typed}" — type the full number.`
-        : `Nothing in the catalogue answers to "${typed}".`,
-  )
-  return null
+  if (error) return `Could not look it up: ${error.message}`
+  return data
+    ? `Two products answer to "${typed}" — type the full number.`
+    : `Nothing in the catalogue answers to "${typed}".`
 }
 
-/** Says that a part is on the load. `savedQty`: the quantity on file, which may be that of an earlier press. */
-function noteAdded(load: string, { typed, part_no, qty, twin }: Addition, savedQty = qty): void {
-  UNANSWERED.delete(load)
+/** Says that a part is on the load. `line`: what is on file, which may be from an earlier press. */
+function noteAdded(addition: Addition, { part_no, qty_requested }: Pick<PullLine, 'part_no' | 'qty_requested'>): void {
+  const { typed, qty, twin } = addition
+  ADDITIONS = ADDITIONS.filter(one => one !== addition)
   // The boxes are emptied only if nobody is typing the next part already.
   if (typedIn('extraPart') === typed) for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
-  if (savedQty !== qty) tell('extraMsg', `${part_no} was already added: ${tidy(savedQty)} of it.`)
+  if (qty_requested !== qty) sayAdded(`${part_no} was already added: ${tidy(qty_requested)} of it.`)
   else
-    tell(
-      'extraMsg',
+    sayAdded(
       `${part_no} added${twin ? ` as a second line — ${tidy(twin.qty_requested)} was already on this load` : ''}.`,
       'ok',
     )
 }
 
 /** Called when the load was read again: an addition whose save got no answer may turn out to be on it. */
-function lookForAddition(): void {
-  const { id } = page.DOC!
-  const addition = UNANSWERED.get(id)
-  const there = page.LINES.find(line => line.id === addition?.id)
-  if (there) noteAdded(id, addition!, there.qty_requested)
+function lookForAdditions(): void {
+  for (const addition of ADDITIONS) {
+    const there = page.LINES.find(({ id }) => id === addition.id)
+    if (there) noteAdded(addition, there)
+  }
 }
 
-/** Adds a part to the load, by the number that was typed. */
-async function add(typed: string, qty: number): Promise<void> {
-  const { id: loadId, distributor_id } = page.DOC!
-  tell('extraMsg', 'Looking it up…', 'busy')
-  const product = await lookUp(typed)
-  if (!product) return
-  const { part_no } = product
-  // An earlier addition to this load that got no answer.
-  const before = UNANSWERED.get(loadId)
-  const id = before?.typed === typed ? before.id : crypto.randomUUID()
-  const addition = {
-    id,
-    typed,
-    part_no,
-    qty,
-    twin: page.LINES.find(line => partKey(line.part_no) === partKey(part_no)),
+/** Adds a part to a load, by the number that was typed. */
+async function add({ id: loadId, distributor_id }: Load, typed: string, qty: number): Promise<void> {
+  /** An earlier press for the same part, which got no answer or was refused. */
+  const before = ADDITIONS.find(one => one.load === loadId && one.typed === typed)
+  const addition: Addition = { id: before?.id ?? crypto.randomUUID(), load: loadId, typed, qty, isMissed: false }
+  ADDITIONS = [...ADDITIONS.filter(one => one !== before), addition]
+  const fail = (words: string) => {
+    addition.isMissed = typedIn('extraPart') !== typed
+    if (isEditable()) sayAdded(words)
+    else say(words)
   }
-  UNANSWERED.set(loadId, addition)
+  sayAdded('Looking it up…', 'busy')
+  const product = await lookUp(typed, distributor_id)
+  if (typeof product === 'string') return fail(product)
+  const { part_no } = product
+  addition.twin = page.LINES.find(line => partKey(line.part_no) === partKey(part_no))
   const { name } = page.ME!
   const { error } = await lines().insert({
-    id,
+    id: addition.id,
     stock_doc_id: loadId,
     distributor_id,
     ...product,
@@ -104,22 +108,22 @@ async function add(typed: string, qty: number): Promise<void> {
     note: `added at the warehouse${name ? ` by ${name}` : ''} ${rnToday()}`,
   })
   await reopen(loadId)
+  // The load that was just read may show the new line.
+  if (!ADDITIONS.includes(addition)) return
   // 23505: the line's id exists already, because an earlier press has saved it.
-  if (UNANSWERED.has(loadId) && (!error || error.code === '23505')) noteAdded(loadId, addition)
-  if (!UNANSWERED.has(loadId)) return
-  const words = `Could not add it: ${error!.message}`
-  if (isEditable()) tell('extraMsg', words)
-  else say(words)
+  if (!error || error.code === '23505') noteAdded(addition, { part_no, qty_requested: qty })
+  else fail(`Could not add it: ${error.message}`)
 }
 
 async function addPartToLoad(): Promise<void> {
   const [typed, qty] = [typedIn('extraPart'), numberIn(boxOf('extraQty').value)]
   if (!typed) return sayAndFocus('Which part?', 'extraPart')
   if (!qty || qty < 0) return sayAndFocus('How many?', 'extraQty')
-  // The box gets the focus before the request is sent: when the answer comes, somebody may be typing elsewhere.
+  // The box gets the focus before the request is sent: when the answer comes, somebody may be typing elsewhere, or the next part here.
   boxOf('extraPart').focus()
   boxOf('extraPart').select()
-  await withButtonsOff(() => add(typed, qty))
+  const load = page.DOC!
+  await inTurn(() => add(load, typed, qty))
   // The second half of a double press must not count: the box is empty by now, so the page would ask which part to add.
   noteButtonSwap()
 }
@@ -176,7 +180,10 @@ async function markAddedPulled(): Promise<void> {
 
 export function wireAdditions(): void {
   $('extraAdd').addEventListener('click', () => void addPartToLoad())
-  enterPresses('extraQty', 'extraAdd')
-  whenChanged(['load'], lookForAddition)
+  // The button may be disabled, because the part before is still being added.
+  $('extraQty').addEventListener('keydown', ({ key }) => {
+    if (key === 'Enter') void addPartToLoad()
+  })
+  whenChanged(['load'], lookForAdditions)
   $('addedPull').addEventListener('click', () => void markAddedPulled())
 }

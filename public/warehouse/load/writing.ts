@@ -20,6 +20,13 @@ export const allSaved = (): Promise<unknown> => lastSave
 /** Runs an act with all buttons disabled that save something on the sheet. */
 export async function withButtonsOff(work: () => Promise<unknown>): Promise<void> {
   const act = withControlsOff($('v-sheet').querySelectorAll<HTMLButtonElement>('button[data-writes]:enabled'), work)
-  lastSave = act.catch(() => {})
+  lastSave = Promise.allSettled([lastSave, act])
   await act.finally(drawControls)
+}
+
+/** Like `withButtonsOff`, for an act that people begin by a key: it waits for the acts before it, whose buttons are disabled. */
+export function inTurn(work: () => Promise<unknown>): Promise<void> {
+  const act = lastSave.then(() => withButtonsOff(work))
+  lastSave = act.catch(() => {})
+  return act
 }
