@@ -3,11 +3,15 @@ import { batches, type Client } from '../data/index.ts'
 import { rnPayMethodOf, type PayMethod } from '../session/index.ts'
 import type { PaperPayment } from './document.ts'
 
-/** A document to be paid. `paid_by`: the way to pay that the store chose when it signed; null if it chose none. */
+/**
+ * A document to be paid. `paid_by`: the way to pay that the store chose when it signed; null if it chose none. `signed_pay_method`: the store's usual
+ * way at that time; null if nobody has signed, or only up to version 1.4.0.
+ */
 interface Payable {
   id: string
   account_id?: string | null
   paid_by?: string | null
+  signed_pay_method?: string | null
 }
 
 /** How a document is paid. `payments` is missing if they were not read. */
@@ -16,13 +20,15 @@ export interface PaidWith {
   payments?: PaperPayment[]
 }
 
-/** How a document is paid: as the store said when it signed, or else in the store's usual way (`way`). */
+/** How a document is paid: as the store said when it signed, or else in its usual way. `way`: the usual way of today. */
 export const paidWith = (
-  { paid_by }: Pick<Payable, 'paid_by'>,
+  { paid_by, signed_pay_method }: Pick<Payable, 'paid_by' | 'signed_pay_method'>,
   way: PayMethod = 'net30',
   payments?: PaperPayment[],
 ): PaidWith => ({
-  pay_method: paid_by ? rnPayMethodOf({ pay_method: paid_by === 'charge' ? null : paid_by }) : way,
+  pay_method: paid_by
+    ? rnPayMethodOf({ pay_method: paid_by === 'charge' ? null : paid_by })
+    : ((signed_pay_method as PayMethod | null) ?? way),
   ...(payments && { payments }),
 })
 

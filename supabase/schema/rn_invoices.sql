@@ -66,6 +66,7 @@ create table rn_invoices (
   -- office is told until one is void, or an admin says that both are right.
   billed_twice boolean not null default false,
   created_at timestamptz not null default clock_timestamp(),
+  signed_pay_method text check (signed_pay_method in ('net30', 'check', 'cash', 'card')),
   unique (distributor_id, document_no),
   unique (distributor_id, id),
   foreign key (distributor_id, rides_on) references rn_stock_docs(distributor_id, id) on delete set null (rides_on),
@@ -144,6 +145,10 @@ create trigger rn_invoices_10_guard_insert before insert on rn_invoices
 -- once the document is signed or submitted.
 create trigger rn_invoices_10_guard_update before update on rn_invoices
   for each row when (private.from_page()) execute function private.guard_invoice();
+
+-- Notes on a document how its store pays when its signature arrives. A signature that is cleared takes the note along.
+create trigger rn_invoices_20_pay_method before update of signature, signed_on_paper, signed_pay_method on rn_invoices
+  for each row execute function private.note_pay_method();
 
 -- Trigger for documents: gives a new one its number, and notes when a document was signed, sent to the warehouse, handed over or voided.
 create trigger rn_invoices_20_stamp before insert or update on rn_invoices for each row execute function private.stamp_invoice();

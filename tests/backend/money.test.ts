@@ -1,7 +1,8 @@
 // A store's payment is on file once, with the day and the week in which it came, until somebody says that it was not kept.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { PAY_WAYS } from '../../public/session/documents/pay-ways.ts'
+import { paidWith } from '../../public/paper/payments.ts'
+import { PAY_WAYS, rnPayMethodOf } from '../../public/session/documents/pay-ways.ts'
 import { aShop, ask, now, press, raise, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 import { aRow, whileUncommitted, type Row } from './make.ts'
@@ -293,6 +294,38 @@ test('signed for at the same instant, one of two invoices gets it; said not to b
   }
 })
 
+test('an invoice stays payable as its store paid when it signed, whatever its terms are later', async () => {
+  const settle = (row: Row) =>
+    backend.sql(
+      `insert into rn_account_settings (distributor_id, account_id, pay_method, terms) values ($1, $2, $3, $4)
+       on conflict (account_id) do update set pay_method = $3, terms = $4`,
+      [at.distributor_id, at.store.id, row.pay_method ?? null, row.terms ?? null],
+    )
+  const way = async ({ doc }: Row) => {
+    const { doc: now, store } = await read(doc.id)
+    return paidWith(now, rnPayMethodOf(store)).pay_method
+  }
+  for (const row of [
+    {},
+    { terms: ' cod ' },
+    { pay_method: 'net30', terms: 'Credit Card' },
+    { pay_method: 'cash', terms: 'COD' },
+  ]) {
+    await settle(row)
+    const paper = await anInvoice(1)
+    await sign(paper, null)
+    await settle(row.terms ? { terms: 'Net 30' } : { terms: 'COD' })
+    expect(await way(paper)).toBe(rnPayMethodOf(row))
+  }
+  // Without a signature, the terms of today count.
+  const paper = await anInvoice(1)
+  await sign(paper, null, null)
+  await settle({ terms: 'Cash' })
+  expect(await way(paper)).toBe('net30')
+  await at.rep.client.from('rn_invoices').update({ signature: null }).eq('id', paper.doc.id)
+  expect(await way(paper)).toBe('cash')
+})
+
 test('the database takes every way to pay that pages offer', async () => {
   const taken = async (table: string, column: string) => {
     const name = `${table}_${column}_check`
@@ -305,4 +338,5 @@ test('the database takes every way to pay that pages offer', async () => {
   expect(await taken('rn_payments', 'method')).toEqual(ways)
   expect(await taken('rn_invoices', 'paid_by')).toEqual(['charge', ...ways])
   expect(await taken('rn_account_settings', 'pay_method')).toEqual(['net30', ...ways])
+  expect(await taken('rn_invoices', 'signed_pay_method')).toEqual(['net30', ...ways])
 })
