@@ -1,4 +1,5 @@
 // The message line under the grid: how the last act went, and below that whatever could not be read.
+import { SEE_LATER, whyNot } from '../data/index.ts'
 import { tell, type Tone } from '../page/index.ts'
 import { $, html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
@@ -39,7 +40,7 @@ export const reasonOf = ({ message }: { message: string }): string =>
   /duplicate key/i.test(message) ? DAY_TAKEN : message
 
 /** Says on the message line why an act has failed. */
-export const fail = (error: { message: string }): void => say(`Failed: ${reasonOf(error)}`, 'bad')
+export const fail = (error: { message: string }): void => say(whyNot('Failed', reasonOf(error), SEE_LATER), 'bad')
 
 export function wireMessage(): void {
   const forget = () => {

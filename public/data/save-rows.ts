@@ -1,4 +1,5 @@
 // What a form knows of the rows behind it, and how it saves what was changed there.
+import { NO_SIGNAL } from './paged.ts'
 import { asJson, type Client, type Insert, type Row, type Tables } from './types.ts'
 
 /** A field whose save got no answer: any of these values may be on file. It equals nothing that is typed, so the next save writes the field again. */
@@ -75,8 +76,20 @@ export interface FormRow<Name extends keyof Tables> {
  */
 export const tellsOutcome = ({ status = 200 }: { status?: number }): boolean => status > 0 && status < 500
 
-/** The message when a write got no answer. */
-export const NO_ANSWER = 'No answer, so it may or may not have been done. You will see once you are back in signal.'
+/** What to do about a write that got no answer, if people have pressed a button for it. */
+const PRESS_AGAIN = 'Press again when you are back in signal: nothing is written twice.'
+/** The same for a box that is saved when somebody leaves it. */
+export const SEE_LATER = 'You will see once you are back in signal.'
+
+/** The message for a write that got no answer. `next`: what to do about it. */
+export const noAnswer = (next = PRESS_AGAIN): string => `No answer, so it may or may not have gone through. ${next}`
+
+/**
+ * The message for a write that failed: `failed`, and the reason (`why`), which may also be a sentence that ends with it. If nothing answered, the write
+ * may have been done all the same, so the message is that of `noAnswer`.
+ */
+export const whyNot = (failed: string, why: string, next?: string): string =>
+  why.endsWith(NO_SIGNAL) ? noAnswer(next) : [failed, why].filter(Boolean).join(': ')
 
 /** The message when a login may not change a row. The database then leaves the row as it is, without an error. */
 export const NOT_ALLOWED = 'this login may not change this'

@@ -1,6 +1,6 @@
 // Places the stock order, and notes which special orders are bought with it. The order then waits until the warehouse receives it.
-import { rnFetchAll } from '../data/index.ts'
-import { client, tell, unanswered, whyNot, withControlsOff } from '../page/index.ts'
+import { rnFetchAll, whyNot } from '../data/index.ts'
+import { client, tell, unanswered, withControlsOff } from '../page/index.ts'
 import { rnCanonRow, rnKeyOf, rnToday, tidy, toThousandth, usDay } from '../session/index.ts'
 import { $, counted, rnConfirm } from '../theme/index.ts'
 import { notePlaced, typedLinesText } from './leave.ts'
@@ -118,7 +118,7 @@ async function place(): Promise<void> {
     }),
   )
   if (answer.error) {
-    tell('orderMsg', whyNot('Not placed', answer))
+    tell('orderMsg', whyNot('Not placed', answer.error.message))
     if (answer.status) void loadOpen()
     else loadOpen.later()
     return

@@ -1,6 +1,6 @@
 // What every dialog has in which a store signs: the pad, the signer's name, the store's people to tap, and a message. Its markup includes
 // `parts/sign.html`.
-import { rnSignerNames, type Signer } from '../data/index.ts'
+import { rnSignerNames, whyNot, type Signer } from '../data/index.ts'
 import { mayLeave, money, numberIn, rnSignerChips, rnSignPad, toCents } from '../session/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { tell } from './controls.ts'
@@ -117,7 +117,7 @@ export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'
     mayDiscard,
     refuse(words, status) {
       hadNoAnswer ||= !status
-      tell(message, status ? words : `${words}. Leave this open and press again when the signal is back.`)
+      tell(message, whyNot('', words, 'Leave this open and press again when the signal is back.'))
     },
     unsaved: () => (isUnsaved() ? pad.image() : null),
     async putBack(drawing, wasSent) {

@@ -7,15 +7,6 @@ import { device } from '../theme/index.ts'
 const idsOfPage = new Map<string, string>()
 const deviceKey = (act: string) => `rn.unheard.${act}`
 
-/** The message for an act that failed: `failed`, and the reason. If nothing answered, it says that the act may have been done or not. */
-export const whyNot = (
-  failed: string,
-  { status, error }: { status: number; error: { message: string } | null },
-): string =>
-  status
-    ? `${failed}: ${error!.message}`
-    : 'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.'
-
 /** The acts that were sent and have had no answer. Each has a name (`act`), under which the device keeps its id. */
 export const unanswered = {
   /** The id that an act was sent with, as long as it has had no answer; else null. */

@@ -47,7 +47,3 @@ export async function confirmChange<A extends Answer>(answer: A, readChanged: ()
   const { error, statusText = '', ...read } = await readChanged()
   return isLive({ error, statusText }) && read.data?.length ? ({ error, statusText, ...read } as A) : answer
 }
-
-/** Why an act failed. If nothing answered, the words also ask to press again, so this is only for acts that can safely be sent twice. */
-export const whyFailed = ({ status, error }: Pick<Answer, 'status' | 'error'>): string =>
-  status ? error!.message : `${error!.message}. Press again when you are back in signal: nothing is written twice.`

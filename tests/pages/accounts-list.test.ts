@@ -402,12 +402,14 @@ describe('a new account', () => {
     expect(await page.locator('#m_phone').inputValue()).toBe('')
     site.line.by(losing('accounts'))
     await press(page)
-    await settles(() => text(page, '#createMsg')).toMatch(/^Failed: /)
+    await settles(() => text(page, '#createMsg')).toMatch(/^No answer, so it may or may not /)
     await page.locator('#m_name').fill('Hill Mazda of Orem')
     await page.locator('#m_phone').fill('555 0177')
     site.line.by(losing('rn_account_settings'))
     await press(page)
-    await settles(() => text(page, '#createMsg')).toBe('Account created, but settings failed: No signal')
+    await settles(() => text(page, '#createMsg')).toBe(
+      'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+    )
     site.line.by()
     await page.locator('#m_phone').fill('')
     await press(page)

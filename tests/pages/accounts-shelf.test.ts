@@ -514,7 +514,7 @@ test('an order of the lines that was sent in vain goes out with the next save', 
   await page.locator('[data-ssort=part_no]').click()
   site.line.by(async (call, pass) => (writes(call, 'rn_account_products') ? undefined : pass()))
   expect([await save(page), await stored('part_no')]).toEqual([
-    expect.stringMatching(/^The shelf failed/),
+    expect.stringMatching(/^No answer, so it may or may not /),
     [['B'], ['A']],
   ])
   site.line.by()
@@ -777,7 +777,9 @@ test('a part is put on again whose line was taken off before its save was answer
   }
   await add()
   site.line.by(losing('rn_account_products'))
-  expect(await save(page)).toBe('The shelf failed: No signal')
+  expect(await save(page)).toBe(
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+  )
   site.line.by()
   // The line was saved, though its answer was lost. A call has set its stock level since.
   await site.backend.sql('update rn_account_products set par = 8, updated_at = now() where account_id = $1', [store.id])
@@ -803,7 +805,9 @@ test.each(['answered', 'lost'])(
     await box(page, 'advisor_incentive').fill('6')
     if (became === 'lost') {
       site.line.by(losing('rn_account_products'))
-      expect(await save(page)).toBe('The shelf failed: No signal')
+      expect(await save(page)).toBe(
+        'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+      )
       site.line.by()
     }
     expect(await save(page)).toBe(
@@ -826,7 +830,7 @@ test('a request that got no answer is withdrawn with its figure, and one that ca
   site.line.by(losing('rn_spiff_changes'))
   await box(page, 'advisor_incentive').fill('7')
   expect(await save(page)).toBe(
-    'The shelf failed: the shelf saved, but the incentive change on A1 could NOT be sent for approval: No signal',
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
   )
   site.line.by()
   await box(page, 'advisor_incentive').fill('5')

@@ -699,7 +699,7 @@ describe('requests', () => {
 
     await site.line.cut()
     await pressIn(page, 'COD', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so this may or may not have gone through\./)
+    await soon(() => says(page, 'reqMsg')).toMatch(/^No answer, so it may or may not have gone through\./)
     await site.line.mend()
     await pressIn(page, 'COD', 'Approve')
     await soon(() => says(page, 'reqMsg')).toBe(
@@ -967,7 +967,7 @@ describe('requests', () => {
     await pressIn(page, '12 Fern Auto', 'Approve')
     await page.locator('#rnConfirm', { hasText: 'Alder Ford has account # 0083800, too.' }).waitFor()
     await page.locator('#rnConfYes').click()
-    await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so this may or may not have gone through\./)
+    await soon(() => says(page, 'reqMsg')).toMatch(/^No answer, so it may or may not have gone through\./)
     expect(await says(page, 'reqNone')).toMatch(/^Could not read what is waiting: /)
     site.line.by()
     await site.line.mend()

@@ -221,7 +221,9 @@ describe('a territory', () => {
     await page.locator('#ntName').fill(' 32 ')
     site.line.by(losing('territories'))
     await press(page, 'Create', '#mNewTerr')
-    await soon(() => says(page, 'ntMsg')).toBe('Failed: No signal')
+    await soon(() => says(page, 'ntMsg')).toBe(
+      'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+    )
     refuse('rn_stock_locations', 'POST')
     await page.locator('#ntName').press('Enter')
     await soon(() => says(page, 'terrSub')).toBe(

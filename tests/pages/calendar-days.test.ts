@@ -284,7 +284,9 @@ test('an answer that was lost is no second note, and no second request', async (
   }
   site.line.by(losesAll)
   await write(page, '2026-10-01', 'Van service')
-  await said(page, 'noteMsg').toBe('No connection — it may or may not be saved. Press again.')
+  await said(page, 'noteMsg').toBe(
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+  )
   await press(page, 'noteCancel')
   site.line.by()
   await write(page, '2026-10-01', 'Van service')
@@ -294,9 +296,13 @@ test('an answer that was lost is no second note, and no second request', async (
   isLost = false
   site.line.by(losesAll)
   await askFor(page, '2026-10-02')
-  await said(page, 'offMsg').toBe('No connection — it may or may not be sent. Press again.')
+  await said(page, 'offMsg').toBe(
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+  )
   await press(page, 'offSend')
-  await said(page, 'offMsg').toBe('No connection — it may or may not be sent. Press again.')
+  await said(page, 'offMsg').toBe(
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+  )
 })
 
 test('without signal nothing is sent, and what is known stays', async () => {
@@ -311,7 +317,9 @@ test('without signal nothing is sent, and what is known stays', async () => {
   await press(page, 'offCancel')
   await page.locator('.note').click()
   await press(page, 'noteRemove')
-  await said(page, 'noteMsg').toBe('No connection — it may or may not be gone. Press again.')
+  await said(page, 'noteMsg').toBe(
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+  )
   await site.line.mend()
   await press(page, 'noteRemove')
   await said(page, 'msg').toBe('Removed the note on Tuesday 9/29.')

@@ -338,7 +338,9 @@ describe('a card that is dropped', () => {
     await copied(page)
     await site.line.cut()
     await drag(page, callOn(page, '09-28'), day(page, '09-29'))
-    await settles(() => message(page)).toMatch(/^Failed: No signal .*nothing on it can be changed: No signal/)
+    await settles(() => message(page)).toMatch(
+      /^No answer, so it may or may not have gone through\. .*nothing on it can be changed: No signal/,
+    )
     expect(await onDay(page, '09-28')).toBe('Alpha one-off')
     await site.line.mend()
     await page.evaluate(() => dispatchEvent(new Event('online')))
@@ -443,7 +445,7 @@ describe('a frequency', () => {
     await settles(() => message(page)).toBe('Alpha is every 6 weeks from 9/28.')
     await site.line.cut()
     await choose(page, callOn(page, '09-28').locator('.freq'), 'No frequency')
-    await settles(() => words(page, '#freqMsg')).toMatch(/^No answer, so it may or may not have been done\./)
+    await settles(() => words(page, '#freqMsg')).toMatch(/^No answer, so it may or may not have gone through\./)
   })
 
   test('taken away on a card leaves that call, also where the plan was read again since', async () => {

@@ -575,7 +575,7 @@ describe('prices', () => {
       const reply = await pass()
       return lost && writes(call, 'rn_price_list_items') ? undefined : reply
     })
-    expect(await save(page)).toMatch(/^Failed adding to Fleet: /)
+    expect(await save(page)).toMatch(/^No answer, so it may or may not /)
     lost = false
     await price('Fleet').fill('9.75')
     expect(await save(page)).toBe('Saved — added to the sheet.')
@@ -613,7 +613,7 @@ test('without signal the copy on the device is shown, and what is missing comes 
   await choose(page, '12')
   expect(await text(page, '#prices')).toBe('Prices The prices could not be read: No signal')
   await page.locator('#d_description').fill('Moly grease')
-  expect(await save(page)).toMatch(/^Failed: No signal/)
+  expect(await save(page)).toMatch(/^No answer, so it may or may not have gone through/)
   await site.line.mend()
   await settles(() => text(page, '#count')).toBe('1 of 1 — 0 kits')
   expect([await page.locator('#prices input').inputValue(), await page.locator('#d_description').inputValue()]).toEqual(
@@ -915,7 +915,7 @@ describe('a special order', () => {
     })
     await page.getByText('Tap again to withdraw').click()
     await settles(message).toBe(
-      'No answer, so it may or may not be withdrawn. Press again when you are back in signal.',
+      'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
     )
     lost = false
     await page.getByText('Tap again to withdraw').click()

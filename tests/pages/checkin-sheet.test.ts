@@ -254,7 +254,9 @@ test('a payment whose answer was lost is not taken twice, and the next one is an
   await page.locator('#roaAmount').fill('25')
   site.line.by(losing('rn_payments'))
   await page.locator('#roaAdd').click()
-  await says('roaMsg').toBe('No answer, so it may or may not be recorded. Press Add again: it is not recorded twice.')
+  await says('roaMsg').toBe(
+    'No answer, so it may or may not have gone through. Press Add again: the payment is not recorded twice.',
+  )
   site.line.by()
   await page.locator('#roaAdd').click()
   await says('roaMsg').toBe('Added $25.00 for Alder Ford.')
@@ -456,15 +458,10 @@ test('what could not be read is not written over, and a sheet that is short is n
 
 describe('a save that breaks off', () => {
   test.each([
-    ['rn_territory_settings', 'Van: ', 'Van: ', { gas: undefined, items: 0 }],
-    ['rn_week_checkins', 'The van number saved but the sheet did not: ', '', { gas: undefined, items: 0 }],
-    [
-      'rn_week_checkin_items',
-      'The sheet saved but the receipts did not: ',
-      'The sheet saved but the receipts did not: ',
-      { gas: 15, items: 0 },
-    ],
-  ])('at %s says so, keeps what is typed, and is finished by the next press', async (table, first, then, left) => {
+    ['rn_territory_settings', 'Van: ', { gas: undefined, items: 0 }],
+    ['rn_week_checkins', 'The van number saved but the sheet did not: ', { gas: undefined, items: 0 }],
+    ['rn_week_checkin_items', 'The sheet saved but the receipts did not: ', { gas: 15, items: 0 }],
+  ])('at %s says so, keeps what is typed, and is finished by the next press', async (table, first, left) => {
     page = await enter()
     await box('van').fill('V7')
     await box('exp_gas').fill('15')
@@ -478,7 +475,9 @@ describe('a save that breaks off', () => {
     // The save arrives, but its answer is lost.
     site.line.by(losing(table))
     await page.locator('#save').click()
-    await says('saveMsg').toBe(`${then}No signal`)
+    await says('saveMsg').toBe(
+      'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+    )
     site.line.by()
     // Everything is typed back to how it was before. That must also undo what the lost save has written.
     await box('van').fill('')
@@ -669,7 +668,9 @@ test('a first save that never arrived takes nothing from the sheet that somebody
   await box('ending_mileage').fill('41250.5')
   site.line.by(async (call, pass) => (writes(call, 'rn_week_checkins') ? undefined : await pass()))
   await page.locator('#save').click()
-  await says('saveMsg').toBe('No signal')
+  await says('saveMsg').toBe(
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+  )
   site.line.by()
   await aRow(site.backend, 'rn_week_checkins', {
     distributor_id,

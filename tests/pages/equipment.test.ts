@@ -208,7 +208,7 @@ test('a receipt says how machines came back, and is signed, cleared and signed a
   // The first answer is lost, but the signature was saved: the second press finds it.
   site.line.by(losing('rpc/rn_equipment_sign'))
   await page.locator('#agrSignSave').click()
-  await message('agrSignMsg').toMatch(/^Could not save: No signal/)
+  await message('agrSignMsg').toMatch(/^No answer, so it may or may not have gone through/)
   site.line.by()
   await page.locator('#agrSignSave').click()
   await message('paperMsg').toBe('Receipt signed.')

@@ -111,7 +111,7 @@ test('a typed figure keeps its neighbour, whatever could be read, and how quickl
   await site.line.cut()
   await box('2025-11-28').fill('700')
   await page.keyboard.press('Enter')
-  await settles(message).toContain('Could not save the week ending 11/28/2025: ')
+  await settles(message).toMatch(/^No answer, .* in the box for the week ending 11\/28\/2025 again/)
   await site.line.mend()
   await box('2025-11-28').focus()
   await page.keyboard.press('Enter')

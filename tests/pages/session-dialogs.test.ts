@@ -319,7 +319,7 @@ describe('a payment on account', () => {
     await press(page, 'record')
     await said(
       page,
-      'No answer, so the payment may or may not be recorded. Press Record again when you are back in signal: it counts only once.',
+      'No answer, so it may or may not have gone through. Press Record again when you are back in signal: the payment counts only once.',
     )
     site.line.by()
   }
@@ -749,7 +749,7 @@ describe('a notice', () => {
 })
 
 const unheard =
-  'No connection, so this may or may not be saved. Save again when you are back in signal: nothing is written twice.'
+  'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.'
 
 test('a notice whose answer was lost is put up once, as it was written last', async () => {
   const page = await open(admin)

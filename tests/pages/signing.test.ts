@@ -234,7 +234,7 @@ test('a signature lands once, however often its answer is lost', async () => {
     await page.locator('#signDocs .po').first().fill(po)
     await page.locator('#signSubmit').click()
     await settles(() => words('#signMsg')).toBe(
-      'Could not save: No signal. Leave this open and press again when the signal is back.',
+      'No answer, so it may or may not have gone through. Leave this open and press again when the signal is back.',
     )
     await page.locator('#signMsg').evaluate(line => line.replaceChildren())
   }
@@ -281,7 +281,8 @@ test('a signature from a dead spot comes back with its documents and its money w
     note(request)
     return /rn_sign|rn_paper/.test(request.path) && request.method !== 'OPTIONS' ? undefined : pass()
   })
-  const noAnswer = 'Could not save: No signal. Leave this open and press again when the signal is back.'
+  const noAnswer =
+    'No answer, so it may or may not have gone through. Leave this open and press again when the signal is back.'
   await page.locator('#signSave').click()
   await settles(() => words('#signMsg')).toBe(noAnswer)
   await drop(page)
@@ -526,7 +527,7 @@ test('a signature is not brushed away, and one that landed unheard is known', as
   await page.locator('#signDocs input[type=checkbox]:enabled').uncheck()
   await page.locator('#signSave').click()
   await settles(() => words('#signMsg')).toBe(
-    'Could not save: No signal. Leave this open and press again when the signal is back.',
+    'No answer, so it may or may not have gone through. Leave this open and press again when the signal is back.',
   )
   site.line.by()
   await page.locator('#signCancel').click()

@@ -521,7 +521,7 @@ test('a stock level whose save got no answer is not said to have failed, and the
     return undefined
   })
   await stockLevel('A').press('Enter')
-  const says = 'No answer, so it may or may not have been done.'
+  const says = 'No answer, so it may or may not have gone through.'
   await settles(() => words('#levelMsg')).toContain(says)
   await page.locator('#handTitle').click()
   await settles(() => stockLevel('B').inputValue()).toBe('2')
@@ -542,7 +542,7 @@ test('stock levels typed without signal are named, with their figures, until the
   ] as const) {
     await stockLevel(part).fill(typed)
     await stockLevel(part).press('Enter')
-    await settles(() => words('#levelMsg')).toContain('No answer, so it may or may not have been done.')
+    await settles(() => words('#levelMsg')).toContain('No answer, so it may or may not have gone through.')
   }
   await page.locator('#handTitle').click()
   await site.line.mend()

@@ -240,7 +240,7 @@ test.each([
   await ask({ A: '12', B: '3' })
   goneWith(table)
   await page.locator('#loadSave').click()
-  await says(/^Could not save.*No signal/)
+  await says(/^No answer, so it may or may not have gone through/)
   site.line.by()
   if (table === 'rn_stock_doc_lines') await page.locator('#rnSayOk').click()
   // Figures that were changed after the lost answer are saved, too, also on lines that had reached the database.
@@ -354,12 +354,12 @@ test('a ticket of nothing but what waits for the stores of its van can be saved,
   // Without an answer, nobody knows whether something waits for the van's stores. So the page doesn't say that there is nothing to ask for.
   site.line.by(async () => undefined)
   await page.locator('#loadSave').click()
-  await says(/^Could not save: /)
+  await says(/^No answer, so it may or may not /)
   // The ticket is saved with the special order on it, and the answer is lost. The next press must find this ticket, and not make another one.
   goneWith('rn_stock_docs')
   await page.locator('#loadSave').click()
   await settles(tickets).toHaveLength(1)
-  await says(/^Could not save: /)
+  await says(/^No answer, so it may or may not /)
   site.line.by()
   await save()
   expect(await box('C').inputValue()).toBe('2')
@@ -583,7 +583,7 @@ test('what is ticked comes back when an iPad has dropped the page, but no load t
   await page.locator('#loadHead input').check()
   site.line.by(losing('rpc/rn_load_receive'))
   await receive()
-  await says(/^Could not record what arrived/)
+  await says(/^No answer, so it may or may not /)
   site.line.by()
   await drop(page)
   await settles(() => words('#stockMsg')).toBe('This load is already on your van.')
@@ -666,7 +666,7 @@ test('a receipt moves stock and ticket together or neither, and nothing twice', 
 
   goneWith('rpc/rn_load_receive')
   await receive()
-  await says(/^Could not record what arrived: No signal/)
+  await says(/^No answer, so it may or may not have gone through/)
   site.line.by()
   await page.locator('#rnOffline').waitFor({ state: 'hidden' })
   await box('B').fill('1')

@@ -298,7 +298,11 @@ test('parts that can’t be added are refused, and a lost answer adds nothing tw
     return isDead ? undefined : reply
   })
   await addPart(page, 'B', '3')
-  await says(page, 'Could not add it: No signal', '#extraMsg')
+  await says(
+    page,
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+    '#extraMsg',
+  )
   // The load is read again as soon as something answers, without another press.
   site.line.by()
   await says(page, 'B added.', '#extraMsg')
@@ -329,9 +333,17 @@ test('parts that are typed one after the other are added with their own quantiti
 describe('a stamp whose answer was lost', () => {
   test.each([
     ['pulled', true, 'Pulled — somebody else verifies it.'],
-    ['pulled', false, 'No signal'],
+    [
+      'pulled',
+      false,
+      'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+    ],
     ['verified', true, 'Verified — it is on the van.'],
-    ['verified', false, 'No signal'],
+    [
+      'verified',
+      false,
+      'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+    ],
   ] as const)('%s, landed: %s', async (what, arrives, said) => {
     await site.backend.sql('update rn_distributor_settings set load_posts_on_verify = true where distributor_id = $1', [
       distributor_id,

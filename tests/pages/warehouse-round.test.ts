@@ -432,7 +432,7 @@ test('what landed unheard is no failure', async () => {
   site.line.by(losing('rpc/rn_sign'))
   await sign(page)
   await settles(() => words(page, '#signMsg')).toBe(
-    'No signal. Leave this open and press again when the signal is back.',
+    'No answer, so it may or may not have gone through. Leave this open and press again when the signal is back.',
   )
   site.line.by()
   await page.locator('#signSave').click()
@@ -440,7 +440,9 @@ test('what landed unheard is no failure', async () => {
 
   site.line.by(losing('rpc/rn_sign'))
   await complete(page)
-  await settles(() => said(page)).toBe('Could not complete it: No signal')
+  await settles(() => said(page)).toBe(
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+  )
   site.line.by()
   await settles(() => words(page, '#dropSub')).toBe('Delivered and signed for.')
   await settles(() => said(page)).toBe('')
@@ -474,7 +476,7 @@ test('a signature from a dead spot comes back when the phone has dropped the pag
   })
   await sign(page)
   await settles(() => words(page, '#signMsg')).toBe(
-    'No signal. Leave this open and press again when the signal is back.',
+    'No answer, so it may or may not have gone through. Leave this open and press again when the signal is back.',
   )
   await drop(page)
   await settles(() => words(page, '#canMsg')).toMatch(/is kept, and comes back with the signal\.$/)
@@ -490,7 +492,7 @@ test('a signature from a dead spot comes back when the phone has dropped the pag
   await settles(() => words(page, '#signMsg')).toBe('The signature is back. It isn’t saved yet.')
   expect(await words(page, '#dropTitle')).toBe(`Delivery ${String(doc.document_no)}`)
   await page.locator('#signSave').click()
-  await settles(() => words(page, '#signMsg')).toContain('No signal')
+  await settles(() => words(page, '#signMsg')).toContain('No answer')
   expect([first.length, ...sent]).toEqual([1, ...first])
 
   site.line.by()
@@ -702,7 +704,9 @@ test('what did not land is not called done', async () => {
   await openOrder(page, doc)
   site.line.by(async (sent, pass) => (sent.path.includes('rn_sign') ? undefined : pass()))
   await complete(page)
-  await settles(() => said(page)).toBe('Could not complete it: No signal')
+  await settles(() => said(page)).toBe(
+    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+  )
   expect(await words(page, '#dropSub')).toContain('Signed. Complete delivery')
   site.line.by()
   await complete(page)

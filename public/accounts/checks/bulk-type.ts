@@ -1,6 +1,6 @@
 // The bar above the list of accounts. It gives one type, such as dealership, to all accounts that have none. Exceptions are corrected in their own
 // records.
-import { batches } from '../../data/index.ts'
+import { batches, whyNot } from '../../data/index.ts'
 import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { $, counted, device, draw, html } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
@@ -72,7 +72,7 @@ async function setTypes(): Promise<void> {
   if (!type || !accounts.length) return
   tell('checkMsg', 'Setting…', 'busy')
   const filled = await withButtonOff('setTypes', null, () => fillBlankTypes(type.id, accounts))
-  if (typeof filled === 'string') return tell('checkMsg', `Failed: ${filled}`)
+  if (typeof filled === 'string') return tell('checkMsg', whyNot('Failed', filled))
   tell('checkMsg', `${filled} set to ${type.name}.`, 'ok')
   await loadList()
 }

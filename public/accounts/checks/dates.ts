@@ -1,6 +1,6 @@
 // The bar above the list of accounts that says how many calls have an impossible date. In its table each of them is corrected or deleted.
-import { amendRow, forIds, isLive, momentAfter, NO_SIGNAL, rnFetchAll, sayValueNow } from '../../data/index.ts'
-import { client, deleteRefusal, newest, tell, whyNot, type Tone } from '../../page/index.ts'
+import { amendRow, forIds, isLive, momentAfter, NO_SIGNAL, rnFetchAll, sayValueNow, whyNot } from '../../data/index.ts'
+import { client, deleteRefusal, newest, tell, type Tone } from '../../page/index.ts'
 import { rnToday, rnVisitDateCheck } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { readCalls } from '../list/calls.ts'
@@ -71,7 +71,7 @@ async function fixVisitDate(
   const answer = await amendRow(client, 'rn_visits', row, (field, stands) =>
     sayValueNow(field === 'visit_date' ? 'the date' : 'the week', dUS(stands as string | null)),
   )
-  if (answer.error) return say(whyNot('Not saved', answer))
+  if (answer.error) return say(whyNot('Not saved', answer.error.message))
   if (!answer.data?.length) return say('Not saved: the visit could not be changed from this login.')
   await takeOffList(id, `Saved: ${dUS(visit_date)} under week ending ${dUS(week_ending)}.`)
 }
@@ -94,7 +94,9 @@ async function deleteVisit({ visit: { id, visit_date }, accountName }: Doubt): P
   const why = await deleteRefusal(answer, 1, () => table().select('id').eq('id', id))
   if (why !== null)
     return say(
-      answer.error ? whyNot('Not deleted', answer) : 'Not deleted: the visit could not be deleted from this login.',
+      answer.error
+        ? whyNot('Not deleted', answer.error.message)
+        : 'Not deleted: the visit could not be deleted from this login.',
     )
   await takeOffList(id, 'Deleted.')
 }

@@ -1,7 +1,7 @@
 // Sends what is done to machines. Each act is one function of the database. It answers with the store's machines, agreements and receipts as they are
 // afterwards.
 import type { Client } from '../../data/index.ts'
-import { client, newest, tell, whyFailed, withDialogOff, type Tone } from '../../page/index.ts'
+import { client, newest, tell, withDialogOff, type Tone } from '../../page/index.ts'
 import { hideMachines } from './draw.ts'
 import { equipment, machineWith, takeRegister, type Register } from './state.ts'
 import type { Place } from './words.ts'
@@ -70,7 +70,7 @@ export async function act(
       if (outcome) unansweredAct = { account, say: outcome }
       loadRegister.later(account)
     }
-    return { why: whyFailed(answer), isUnsure: !answer.status, step: answer.error.details }
+    return { why: answer.error.message, isUnsure: !answer.status, step: answer.error.details }
   }
   // `changed` holds the ids of machines that others have changed since this page read them. If there are any, nothing was done.
   const { changed, stock, ...register } = answer.data as unknown as Register & ActDone & { changed: string[] }

@@ -1,4 +1,5 @@
 // The row that new machines are typed into. It stays open after each one, because machines arrive in batches.
+import { whyNot } from '../../data/index.ts'
 import { isFocusLost, isUnread } from '../../page/index.ts'
 import { askDiscard, numberIn, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -124,7 +125,7 @@ export async function addMachine(): Promise<void> {
   if (!isOpen(accountId)) return
   if ('why' in done) {
     lockBoxes(!!done.isUnsure)
-    return eqSay(`Failed: ${done.why}`)
+    return eqSay(whyNot('Failed', done.why))
   }
   clearBoxes()
   goTo(boxes().part)

@@ -1,5 +1,5 @@
 // Saves what people do on the line of a single machine, such as typing its serial number or marking it as returned.
-import { saveRows, sayValueNow, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
+import { saveRows, sayValueNow, TYPE_AGAIN, whyNot, type SayValue } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, assign, html } from '../../theme/index.ts'
@@ -84,7 +84,7 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
     if (box) box.value = (machineWith(machine.id) ?? machine)[field] ?? ''
     markUnsaved()
     if (why === null) eqSay(`${fieldLabels[field]} saved for ${machine.part_no}.`, 'ok')
-    else eqSay(`Failed: ${why}`)
+    else eqSay(whyNot('Failed', why, 'It is saved again when you are back in signal.'))
   }
   return (lastWrite = lastWrite.then(save, save))
 }
@@ -141,7 +141,7 @@ export async function markReturned(machine: Machine): Promise<void> {
     outcomeFor(machine, now => !now || !isHere(now)),
   )
   if (!isOpen(machine.account_id)) return
-  if ('why' in done) return eqSay(`Failed: ${done.why}`)
+  if ('why' in done) return eqSay(whyNot('Failed', done.why))
   await askReturn(null)
   eqSay(`Marked returned.${backOnStockWords(done.stock)}`, 'ok')
 }
@@ -161,7 +161,7 @@ export async function undoReturn(machine: Machine): Promise<void> {
     outcomeFor(machine, now => !!now && isHere(now)),
   )
   if (!isOpen(machine.account_id)) return
-  if ('why' in done) return eqSay(`Failed: ${done.why}`)
+  if ('why' in done) return eqSay(whyNot('Failed', done.why))
   eqSay(`Back on site.${done.stock.length > 0 ? ` Off the ${placeNames(done.stock)} again.` : ''}`, 'ok')
 }
 
@@ -170,7 +170,7 @@ export async function setOwnedGone(machine: Machine, isGone: boolean): Promise<v
   eqSay('Saving…', 'busy')
   const { why } = await saveFields(machine, { removed_on: isGone ? rnToday() : null })
   if (!isOpen(machine.account_id)) return
-  if (why !== null) return eqSay(`Failed: ${why}`)
+  if (why !== null) return eqSay(whyNot('Failed', why))
   await changed('register')
   eqSay(isGone ? 'Marked gone — nothing moved on stock, since it was the shop’s.' : 'Back in the building.', 'ok')
 }
@@ -202,7 +202,7 @@ async function deleteMachine(machine: Machine): Promise<void> {
   if (!isOpen(account_id)) return
   if ('why' in done)
     return eqSay(
-      done.step === 'stock' ? `Not deleted — could not put its stock back first: ${done.why}` : `Failed: ${done.why}`,
+      whyNot(done.step === 'stock' ? 'Not deleted — could not put its stock back first' : 'Failed', done.why),
     )
   eqSay(done.stock.length > 0 ? 'Deleted, and its stock put back.' : 'Deleted.', 'ok')
 }

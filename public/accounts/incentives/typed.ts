@@ -1,5 +1,5 @@
 // Handles typing and presses on the Incentives card. The card itself listens, because its body may be redrawn at any time.
-import { NO_ANSWER, saveRows, tellsOutcome } from '../../data/index.ts'
+import { saveRows, SEE_LATER, tellsOutcome, whyNot } from '../../data/index.ts'
 import { client, refusal, wireGridKeys } from '../../page/index.ts'
 import { onChosen } from '../../session/index.ts'
 import { $, rnConfirm, rnSay } from '../../theme/index.ts'
@@ -71,7 +71,7 @@ async function setPay(group: CountedGroup, value: string): Promise<void> {
   if (spiff.FOR === account_id) await redraw('grids')
   const why = refusal(answer, 0)
   if (!tellsOutcome(answer)) addEventListener('rn-data-again', () => void rereadPayMethods(account_id), { once: true })
-  if (why !== null) return void rnSay('How this account is paid', tellsOutcome(answer) ? why : NO_ANSWER)
+  if (why !== null) return void rnSay('How this account is paid', whyNot('Not saved', why, SEE_LATER))
   // If another week is being read, the question waits for it. Otherwise it would be asked about one week, and the answer change the other.
   await untilIdle()
   if (spiff.FOR === account_id) await askPayAnew()

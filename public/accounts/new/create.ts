@@ -1,6 +1,6 @@
 // Makes an account at once, or asks the distributor for it. If the button is pressed again, no second account is made.
-import { asJson, inDoubt, isLive, saveRows, type FormRow } from '../../data/index.ts'
-import { client, refusal, whyNot } from '../../page/index.ts'
+import { asJson, inDoubt, isLive, saveRows, whyNot, type FormRow } from '../../data/index.ts'
+import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { liveContacts, saveContacts } from '../contacts/editor.ts'
 import type { Contact } from '../contacts/records.ts'
@@ -36,7 +36,7 @@ export async function createWithDetails(begun: NewAccount, name: string): Promis
   if (begun.name !== name) {
     begun.name = inDoubt(begun.name, name)
     const why = await createAccount(name, id)
-    if (why !== null) return `Failed: ${why}`
+    if (why !== null) return whyNot('Failed', why)
     begun.name = name
   }
   const typed = readForm('m_')
@@ -51,7 +51,7 @@ export async function createWithDetails(begun: NewAccount, name: string): Promis
       rest: { distributor_id: distributorAndTerritory().distributor_id },
     }
     const why = refusal(await saveRows(client, 'rn_account_settings', [row as FormRow<'rn_account_settings'>]), 0)
-    if (why !== null) return `Account created, but settings failed: ${why}`
+    if (why !== null) return whyNot('Account created, but settings failed', why)
     begun.settings = typed
   }
   const contacts = liveContacts('m_')
@@ -59,7 +59,7 @@ export async function createWithDetails(begun: NewAccount, name: string): Promis
   const known = begun.contacts ?? []
   begun.contacts = inDoubt(known, contacts)
   const why = await saveContacts(id, contacts, known)
-  return why === null ? null : `Account created, but the people failed: ${why}`
+  return why === null ? null : whyNot('Account created, but the people failed', why)
 }
 
 const noSignal = 'No connection — the request was not sent. Try again when you have signal.'
@@ -85,5 +85,5 @@ export async function requestAccount(id: string, name: string): Promise<string |
     contacts: asJson(liveContacts('m_')),
     requested_by: page.ME!.id!,
   })
-  return !answer.error || answer.error.code === idExists ? null : whyNot('Could not send it', answer)
+  return !answer.error || answer.error.code === idExists ? null : whyNot('Could not send it', answer.error.message)
 }

@@ -1,5 +1,5 @@
 // Saves an account's record, card by card in a fixed order. After a failure the earlier cards stay saved, and the message says so.
-import { DELETED } from '../../data/index.ts'
+import { DELETED, whyNot } from '../../data/index.ts'
 import { withControlsOff } from '../../page/index.ts'
 import { $, assign, draw, type Markup } from '../../theme/index.ts'
 import { noteAccountSaved, readAgain, readCatalogue, readMissing } from '../load.ts'
@@ -155,7 +155,7 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
   await changed('list')
   drawHead(account)
   // If somebody has deleted the account, the message says only that. Words such as "Saved, but …" would be wrong then.
-  if (stopped) return stopped.endsWith(DELETED) ? DELETED : stopped
+  if (stopped) return stopped.endsWith(DELETED) ? DELETED : whyNot('', stopped)
   for (const card of allCards()) refill(card, account)
   return null
 }

@@ -1,5 +1,6 @@
 // Lists calls whose goods a store has signed for on two documents, until one of these is void or an admin says that both are right.
-import { client, refusal, tell, whyFailed, withControlsOff } from '../../page/index.ts'
+import { whyNot } from '../../data/index.ts'
+import { client, refusal, tell, withControlsOff } from '../../page/index.ts'
 import { rnDocTitle, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { HomeCard } from '../card.ts'
@@ -32,8 +33,8 @@ async function acceptBoth(call: BilledTwice): Promise<void> {
   const ids = call.docs.map(({ id }) => id)
   // oxlint-disable-next-line fieldhand/one-way -- an admin says that both documents are right
   const answer = await client.from('rn_invoices').update({ billed_twice: false }).in('id', ids).select('id')
-  const why = answer.status ? refusal(answer, ids.length) : whyFailed(answer)
-  tell('twiceMsg', why ?? '')
+  const why = refusal(answer, ids.length)
+  tell('twiceMsg', why === null ? '' : whyNot('', why))
   if (why !== null) return
   page.TWICE = page.TWICE.filter(one => one !== call)
   await changed('rollup')

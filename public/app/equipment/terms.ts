@@ -1,5 +1,5 @@
 // The wording of loan agreements for machines, one in force for each U.S. state, and who signs them for the distributor.
-import { isLive, tellsOutcome, type Row } from '../../data/index.ts'
+import { isLive, tellsOutcome, whyNot, type Row } from '../../data/index.ts'
 import {
   backWords,
   boxOf,
@@ -18,7 +18,6 @@ import {
   typeAgain,
   unlockForm,
   unsavedBoxes,
-  whyFailed,
   withButtonOff,
   withControlsOff,
 } from '../../page/index.ts'
@@ -208,7 +207,7 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
     p_seen: (onFile?.id ?? null) as string,
   })
   isUnanswered = !tellsOutcome(answer)
-  if (answer.error) return whyFailed(answer)
+  if (answer.error) return answer.error.message
   if (answer.data) return null
   await loadEquipTerms()
   // If the wording in force is the one that this page sent before without an answer, it is replaced without a question.
@@ -249,7 +248,7 @@ async function saveWording(typed: Record<string, string>): Promise<[words: strin
     return ['Signatory saved. Give the agreement a heading — it prints at the top of the terms.']
   }
   const why = await withButtonOff('equipSave', null, () => putInForce(typed))
-  if (why !== null) return [`Could not save: ${why}`]
+  if (why !== null) return [whyNot('Could not save', why)]
   noteSaved('equip', typed)
   return [`Saved. ${state} agreements raised from now on carry this wording.`, 'ok']
 }

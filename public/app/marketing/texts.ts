@@ -1,5 +1,5 @@
 // The forms for what the distributor tells its stores: two cards on their page, and the e-mail after a visit.
-import { isLive, NO_ANSWER, NO_SIGNAL, type Row } from '../../data/index.ts'
+import { isLive, whyNot, type Row } from '../../data/index.ts'
 import { client, fillTogether, newest, readForm, saveForm, tell, type Tone } from '../../page/index.ts'
 import { rnIsAdmin, usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
@@ -139,7 +139,7 @@ async function save(key: string): Promise<void> {
     needsNoRow: given => isEmpty(withoutDefault(slot, trimmedText(given))),
   })
   await loadTexts()
-  if (problem !== null) return tellInForm(slot, problem === NO_SIGNAL ? NO_ANSWER : `Not saved: ${problem}`, 'bad')
+  if (problem !== null) return tellInForm(slot, whyNot('Not saved', problem), 'bad')
   // The message tells what is on file now, not what the form shows: pressing Save on an unchanged form doesn't bring back a text that somebody else
   // has cleared.
   tellInForm(slot, savedWords(slot, text, lastRead?.has(key) ?? !isEmpty(withoutDefault(slot, text))))

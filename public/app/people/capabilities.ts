@@ -1,5 +1,5 @@
 // What each role may do, ticked by the distributor's admins. A tick is a row in the database; without a row the role may not.
-import { isLive, saveRows } from '../../data/index.ts'
+import { isLive, saveRows, SEE_LATER, whyNot } from '../../data/index.ts'
 import { client, newest, refusal, tell, withControlsOff } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
@@ -191,8 +191,8 @@ async function save(box: HTMLInputElement): Promise<void> {
   } else {
     // The change may have been saved although the answer was an error or lost. So the grants are read again, and the boxes show them.
     await loadCaps()
-    if (unread.has(tableOf(cap))) return
-    if (grantsNow().has(`${role}|${cap}`) !== checked) return tell('capNote', `Could not save: ${problem}`)
+    if (unread.has(tableOf(cap)) || grantsNow().has(`${role}|${cap}`) !== checked)
+      return tell('capNote', whyNot('Could not save', problem, SEE_LATER))
   }
   const { label } = CAPS.find(({ key }) => key === cap)!
   tell('capNote', `Saved — ${rnRoleLabel(role)} may ${checked ? 'now' : 'no longer'} ${label.toLowerCase()}.`, 'ok')

@@ -1,5 +1,5 @@
 // The territories that a manager oversees, ticked in the dialog of their login.
-import { saveRows } from '../../data/index.ts'
+import { saveRows, whyNot } from '../../data/index.ts'
 import { client, refusal, tell, withDialogOff } from '../../page/index.ts'
 import { rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -64,7 +64,7 @@ async function writeTicks(person: Person): Promise<string | null> {
   // A newly ticked territory may still have an old row of the manager, with an end date. It would pass for the new row, so it is deleted first.
   const ended = rows.filter(({ now, known }) => now && !known).map(({ key }) => ({ key, now: null, known: {} }))
   const why = refusal(await saveRows(client, 'role_assignments', [...ended, ...rows]), 0)
-  return why && `Could not save: ${why}`
+  return why && whyNot('Could not save', why)
 }
 
 async function save(person: Person): Promise<void> {

@@ -1,11 +1,9 @@
 // Checks before and after the approval of a new store or of a store's login. Both approvals also create what was asked for.
+import { noAnswer, SEE_LATER } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { page } from '../state.ts'
 import { loadRequests, queue, readWithSignal } from './queue.ts'
 import type { Kind } from './words.ts'
-
-export const NO_ANSWER =
-  'No connection, so this may or may not have gone through. You will see it here when you are back in signal.'
 
 /** What decides whether a request can still be approved; null if it could not be read. */
 type RequestState = { status: string; requested_by: string; updated_at: string } | null
@@ -42,6 +40,6 @@ export async function wasApproved(kind: Kind, id: string, why: string | null): P
   // Whether the requests could not be read again, so that nobody can tell what became of the approval.
   const isUnread = !!queue.decidedUnread
   if (why === null && isUnread) readWithSignal()
-  tell('reqMsg', why ?? (isUnread ? NO_ANSWER : 'No connection — nothing was changed.'))
+  tell('reqMsg', why ?? (isUnread ? noAnswer(SEE_LATER) : 'No connection — nothing was changed.'))
   return false
 }

@@ -1,9 +1,9 @@
 // Approves or declines what reps have requested, takes approvals back, and notes that special orders have arrived. Each updates the request's row.
+import { noAnswer, SEE_LATER } from '../../data/index.ts'
 import { refusal, tell } from '../../page/index.ts'
 import { RN_REQ_WORDS } from '../../session/index.ts'
 import { capital, rnConfirm } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { NO_ANSWER } from './approve.ts'
 import { loadRequests, queue, readWithSignal, tableOf } from './queue.ts'
 import { requestInWords, type Act, type Kind, type Request } from './words.ts'
 
@@ -52,7 +52,7 @@ async function findOutcome(act: Act, kind: Kind, id: string, answer: Answer) {
   if (!error) await loadRequests()
   if (!error && !found) tell('reqMsg', 'This request was withdrawn.')
   else if (answer.status) tell('reqMsg', refusal(answer) ?? '')
-  else tell('reqMsg', error ? NO_ANSWER : 'No connection — nothing was changed.')
+  else tell('reqMsg', error ? noAnswer(SEE_LATER) : 'No connection — nothing was changed.')
   if (!answer.status && error) readWithSignal()
 }
 

@@ -1,4 +1,5 @@
 // Saves the distributor's settings. They are one row with several forms, and each form writes only its own columns.
+import { whyNot } from '../../data/index.ts'
 import type { Insert } from '../../data/index.ts'
 import { saveForm, tell } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
@@ -25,6 +26,6 @@ export async function saveSettings<Typed extends Record<string, string | boolean
     columnsOf: given => columnsOf(given as Typed),
     known,
   })
-  if (problem !== null) tell(`${form}Msg`, `Could not save: ${problem}`)
+  if (problem !== null) tell(`${form}Msg`, whyNot('Could not save', problem))
   return problem === null
 }

@@ -1,6 +1,6 @@
 // The dialog in which a distributor admin opens and closes inventory counts, by territory. Reps can begin to count their vans only while one is open.
 // What a rep has typed by then can still be posted after the count was closed: if it were refused, the rep would lose it on leaving the sheet.
-import { isLive, saveRows } from '../../data/index.ts'
+import { isLive, saveRows, whyNot } from '../../data/index.ts'
 import { client, newest, refusal, tell, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -72,7 +72,7 @@ async function save(): Promise<void> {
   )
   if (problem !== null) {
     void loadCounts()
-    return tell('tcMsg', `Could not save: ${problem}`)
+    return tell('tcMsg', whyNot('Could not save', problem))
   }
   closeModal('mCount')
   await loadCounts()

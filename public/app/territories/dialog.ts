@@ -8,6 +8,7 @@ import {
   saveRows,
   sayValueNow,
   tellsOutcome,
+  whyNot,
   type Row,
 } from '../../data/index.ts'
 import { boxOf, client, enterPresses, refusal, rememberFocus, tell, typedIn, withDialogOff } from '../../page/index.ts'
@@ -103,7 +104,7 @@ function deliveryNote(): void {
 async function rename(territory: Territory, name: string): Promise<string | null> {
   const row = { key: { id: territory.id }, now: { name }, known: { name: territory.name } }
   const problem = refusal(await saveRows(client, 'territories', [row]), 0)
-  if (problem !== null) return `Rename failed: ${problem}`
+  if (problem !== null) return whyNot('Rename failed', problem)
   for (const { account, kind } of namedAfter(territory, page)) {
     const accountRow = {
       key: { id: account.id },
@@ -111,7 +112,7 @@ async function rename(territory: Territory, name: string): Promise<string | null
       known: { name: account.name },
     }
     const accountProblem = refusal(await saveRows(client, 'accounts', [accountRow]), 0)
-    if (accountProblem !== null) return `Renamed, but its account ${account.name} was not: ${accountProblem}`
+    if (accountProblem !== null) return whyNot(`Renamed, but its account ${account.name} was not`, accountProblem)
   }
   territory.name = name
   return null
@@ -126,7 +127,7 @@ async function saveDelivery({ id: territory_id, distributor_id }: Territory): Pr
     sayValueNow(field === 'salesperson' ? 'Salesperson' : 'Delivery', stands),
   )
   if (!tellsOutcome(answer)) storedDelivery = inDoubt(storedDelivery, wanted)
-  if (answer.error) return `Delivery setting failed: ${answer.error.message}`
+  if (answer.error) return whyNot('Delivery setting failed', answer.error.message)
   storedDelivery = wanted
   return null
 }
@@ -186,7 +187,7 @@ async function deleteTerritory(): Promise<void> {
     },
   })
   if (!outcome) return
-  if (outcome.problem !== null) return tell('editMsg', `Delete failed: ${outcome.problem}`)
+  if (outcome.problem !== null) return tell('editMsg', whyNot('Delete failed', outcome.problem))
   if (page.ME?.territory_id === territory.id) page.ME.territory_id = null
   if (page.VIEWING?.id === territory.id) page.VIEWING = null
   closeModal('mEdit')

@@ -1,5 +1,5 @@
 // The price lists that a territory carries. With none ticked its reps see every list.
-import { rnFetchAll, saveRows } from '../../data/index.ts'
+import { rnFetchAll, saveRows, whyNot } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
@@ -92,5 +92,5 @@ export async function saveCarriedLists({ id: territory_id }: Territory): Promise
   })
   // One request for all lists. In between two requests the territory might have none, and then its reps would see every list.
   const problem = refusal(await saveRows(client, 'rn_territory_price_lists', shownBoxes.map(row)), 0)
-  return problem === null ? null : `Price lists failed: ${problem}`
+  return problem === null ? null : whyNot('Price lists failed', problem)
 }

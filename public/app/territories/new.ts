@@ -1,4 +1,5 @@
 // Creates a territory with its van and its throw-away accounts.
+import { whyNot } from '../../data/index.ts'
 import { boxOf, client, enterPresses, tell, typedIn, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, RN_INTERNAL } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -46,7 +47,7 @@ async function createTerritory(): Promise<void> {
   if (isTaken) return tell('ntMsg', `A territory called "${name}" already exists.`)
   tell('ntMsg', 'Creating…', 'busy')
   const outcome = await withDialogOff('mNewTerr', () => makeTerritory(name))
-  if (outcome.error !== null) return tell('ntMsg', `Failed: ${outcome.error}`)
+  if (outcome.error !== null) return tell('ntMsg', whyNot('Failed', outcome.error))
   closeModal('mNewTerr')
   await loadTerritories()
   $('terrSub').textContent = `Created ${name}.${outcome.note}`

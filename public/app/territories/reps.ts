@@ -1,5 +1,5 @@
 // Who runs a territory, chosen in its dialog.
-import { saveRows } from '../../data/index.ts'
+import { saveRows, whyNot } from '../../data/index.ts'
 import { client, deleteRefusal, refusal } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { HomeCard } from '../card.ts'
@@ -122,7 +122,7 @@ export async function saveReps(territory: string): Promise<string | null> {
           1,
           () => rows().select('id').eq('id', id).eq('territory_id', territory),
         )
-    if (problem !== null) return `Rep assignment failed: ${problem}`
+    if (problem !== null) return whyNot('Rep assignment failed', problem)
     unanswered.delete(id)
     if (territory_id !== wanted) noteLeft(person)
     person.territory_id = wanted

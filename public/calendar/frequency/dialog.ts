@@ -1,6 +1,6 @@
 // The dialog for how often a store is called, opened from any of its cards. From a planned call's card, the new frequency begins with that call. People
 // who can't drag a card, and have opened the dialog by a key, also put the store on a day here, or take its call off.
-import { NO_ANSWER } from '../../data/index.ts'
+import { whyNot } from '../../data/index.ts'
 import { boxOf, enterPresses, rememberFocus, tell, withDialogOff } from '../../page/index.ts'
 import { closeModal, FREQ_STEPS, numberIn, openModal, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnBackLayerLeft } from '../../theme/index.ts'
@@ -109,7 +109,7 @@ async function setFrequency(weeks: number | null): Promise<void> {
   }
   if (why) {
     mayBeSaved = true
-    return tell('freqMsg', why === NO_ANSWER ? why : `Not saved: ${why}`)
+    return tell('freqMsg', whyNot('Not saved', why))
   }
   closeFreq()
   await inTurn(loadAll)

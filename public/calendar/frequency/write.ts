@@ -1,5 +1,5 @@
 // Saves how often a store is called, and changes its planned calls to match. Calls that are still missing are added when the plan is next read.
-import { isLive, NO_ANSWER } from '../../data/index.ts'
+import { isLive, NO_SIGNAL } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { CHANGED_WORDS } from '../change.ts'
@@ -31,6 +31,6 @@ export async function writeFrequency(account: string, weeks: number | null, pres
   const calls = call ? withFrequency(own, page.SETTINGS.get(account), call, weeks, rnToday()) : own
   const day = (weeks && call?.planned_on) || null
   const answer = await changeSeries(account, weeks, day, calls)
-  if (!answer.status) return (await isOnFile(account, weeks, day)) ? null : NO_ANSWER
+  if (!answer.status) return (await isOnFile(account, weeks, day)) ? null : NO_SIGNAL
   return answer.error || answer.data?.length ? refusal(answer) : CHANGED_WORDS
 }

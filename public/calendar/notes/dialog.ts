@@ -1,5 +1,5 @@
 // The dialog that adds a note to a day, changes it and removes it.
-import { DELETED, NOT_ALLOWED, REMOVE_AGAIN, saveRows, sayValueNow, type SayValue } from '../../data/index.ts'
+import { DELETED, noAnswer, NOT_ALLOWED, REMOVE_AGAIN, saveRows, sayValueNow, type SayValue } from '../../data/index.ts'
 import { boxOf, client, refusal, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -73,7 +73,7 @@ const sayValue: SayValue = (field, stands) =>
 async function writeNote(text: NoteText): Promise<string | null> {
   /** Whether a note says what was to be saved. */
   const isDone = (note: NoteText | null) => note?.day === text.day && note.body === text.body
-  const lostWords = 'No connection — it may or may not be saved. Press again.'
+  const lostWords = noAnswer()
   if (NOTE_EDIT) {
     const { day, body } = NOTE_EDIT
     const row = { key: { id: noteId }, now: text, known: { day, body } }
@@ -122,7 +122,7 @@ async function removeNote(): Promise<void> {
   const { error, status } = await whileWriting('mNote', () =>
     saveRows(client, 'rn_calendar_notes', [row], sayValue, REMOVE_AGAIN),
   )
-  const why = status ? error?.message : 'No connection — it may or may not be gone. Press again.'
+  const why = status ? error?.message : noAnswer()
   if (why) return tell('noteMsg', why)
   await closeAndSay(`Removed the note on ${dated(day)}.`)
 }

@@ -1,5 +1,5 @@
 // The dialog that asks for days off, always for the person who has signed in. The request goes to the people who approve time off.
-import { isLive } from '../../data/index.ts'
+import { isLive, noAnswer } from '../../data/index.ts'
 import { boxOf, client, tell, typedIn } from '../../page/index.ts'
 import { closeModal, daysFrom, followFirstDay, openModal, RN_REQ_WORDS, rnToday } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
@@ -35,7 +35,6 @@ function openTimeOff(day: string | null = null): void {
 }
 
 const NOT_SENT = 'No connection — nothing was sent. A request is not held for later.'
-const MAY_BE_SENT = 'No connection — it may or may not be sent. Press again.'
 
 /**
  * This person's requests for time off on these days that are waiting or approved. They are read anew each time: another tab may have sent one, or
@@ -56,7 +55,7 @@ const openRequests = ({ from_date, to_date }: DaysOff) =>
 async function sendRequest(days: DaysOff): Promise<string | null> {
   /** The requests for these days that the person has sent already. */
   const before = await openRequests(days)
-  if (!isLive(before)) return (before.status && before.error?.message) || (request.isLost ? MAY_BE_SENT : NOT_SENT)
+  if (!isLive(before)) return (before.status && before.error?.message) || (request.isLost ? noAnswer() : NOT_SENT)
   const [otherRequest] = before.data!
   if (otherRequest?.id === request.id) return null
   if (otherRequest) {
@@ -81,7 +80,7 @@ async function sendRequest(days: DaysOff): Promise<string | null> {
   request.isLost = true
   /** Tells whether the request has arrived, although it had no answer. */
   const after = await openRequests(days)
-  return after.data?.some(({ id }) => id === request.id) ? null : MAY_BE_SENT
+  return after.data?.some(({ id }) => id === request.id) ? null : noAnswer()
 }
 
 async function askTimeOff(): Promise<void> {

@@ -1,5 +1,5 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
-import { asSeen, changesOf, inDoubt, saveRows, sayValueNow, type SayValue } from '../../data/index.ts'
+import { asSeen, changesOf, inDoubt, saveRows, sayValueNow, whyNot, type SayValue } from '../../data/index.ts'
 import { client, refusal, tell, whyUnreadIn, withButtonOff, type Tone } from '../../page/index.ts'
 import { numberIn, partLayers, resolvePart, rnToday } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
@@ -92,7 +92,7 @@ async function saveDetails({ id }: Product, typed: ProductForm, maybeOnFile: Pro
   const row = { key: { id }, now: columnsOf(typed), known: maybeOnFile.map(columnsOf).reduce(inDoubt) }
   const answer = await saveRows(client, 'rn_products', [row])
   const refused = refusal(answer, 0)
-  if (refused) return `Failed: ${refused}`
+  if (refused) return whyNot('Failed', refused)
   assign(page.SEL!, answer.data![0])
   return null
 }
@@ -132,7 +132,7 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
     sayValueNow(field === 'qty' ? 'Quantity' : 'Part number', stands, partOf(id)),
   )
   const why = refusal(answer, 0)
-  if (why) return `Failed saving contents: ${why}`
+  if (why) return whyNot('Failed saving contents', why)
   const written = new Map(answer.data!.map(row => [row.id, row]))
   // `page.KIT` gets only rows that the form has shown, because the next save takes off every row of it that is not on the form.
   const unchanged = page.KIT!.filter(({ id }) => !written.has(id) && kit.some(row => row.id === id))
@@ -165,7 +165,7 @@ async function changePrice(product: Product, line: PriceLine): Promise<string | 
   const row = { key: { id: rowOnFile.id }, now, known, along }
   const answer = await saveRows(client, 'rn_price_list_items', [row], sayValue(line.list.name))
   const refused = refusal(answer, 0)
-  if (refused) return `Failed saving price: ${refused}`
+  if (refused) return whyNot('Failed saving price', refused)
   const [written] = answer.data!
   if (!written) return null
   assign(rowOnFile, { price: written.price, price_source: written.price_source })
@@ -179,7 +179,7 @@ async function addPrice(product: Product, line: PriceLine): Promise<string | nul
   const row = priceRow(list.id, product, rnToday(), [price, adv, tech].map(numberIn) as PriceAndSpiffs)
   const answer = await saveRows(client, 'rn_price_list_items', [row], sayValue(list.name))
   const why = refusal(answer, 0)
-  if (why) return `Failed adding to ${list.name}: ${why}`
+  if (why) return whyNot(`Failed adding to ${list.name}`, why)
   const [written] = answer.data!
   if (!written) return null
   addRows(page.MEMBERSHIP, [written])

@@ -1,5 +1,5 @@
 // The dialog behind the button "+ New price list".
-import { saveRows } from '../../data/index.ts'
+import { saveRows, whyNot } from '../../data/index.ts'
 import { boxOf, client, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -30,7 +30,7 @@ async function create(): Promise<void> {
   const rest = { distributor_id: page.ME!.distributor_id! }
   const row = { key: { id }, now: { name, oem: boxOf('nl_oem').checked }, known: null, rest }
   const { data, error } = await withButtonOff('nlCreate', null, () => saveRows(client, 'rn_price_lists', [row]))
-  if (error) return say(`Failed: ${error.message}`)
+  if (error) return say(whyNot('Failed', error.message))
   readCatalogue.outdate()
   page.LISTS = [...page.LISTS, ...data!].sort((a, b) => a.name.localeCompare(b.name))
   void changed('lists')

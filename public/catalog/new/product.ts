@@ -1,5 +1,5 @@
 // The dialog behind the button "+ New product". The product can get prices on several lists at once.
-import { saveRows } from '../../data/index.ts'
+import { saveRows, whyNot } from '../../data/index.ts'
 import { boxOf, client, tell, whyUnreadIn, withButtonOff } from '../../page/index.ts'
 import { closeModal, numberIn, openModal, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
@@ -145,7 +145,7 @@ async function write(part_no: string, prices: ReturnType<typeof typedPrices>): P
   // What the product's row also gets, but only when it is first made.
   const rest = { distributor_id: page.ME!.distributor_id!, is_kit: false }
   const made = await saveRows(client, 'rn_products', [{ key: { id }, now, known: sent, rest }])
-  if (made.error) return `Failed: ${made.error.message}`
+  if (made.error) return whyNot('Failed', made.error.message)
   sent = now
   const product = made.data![0] ?? page.PRODUCTS.find(one => one.id === id)!
   const priced = await saveRows(client, 'rn_price_list_items', prices)

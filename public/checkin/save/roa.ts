@@ -1,4 +1,5 @@
 // Money that stores paid on account, for no particular document. It is added to the week that is shown, and can be removed again.
+import { whyNot } from '../../data/index.ts'
 import type { Row } from '../../data/index.ts'
 import { backWords, boxOf, client, tell, typedIn } from '../../page/index.ts'
 import {
@@ -68,7 +69,7 @@ async function addRoa(): Promise<void> {
   const isSameAgain = unanswered?.id === id && unanswered.words === words
   unanswered = { id, words }
   // `isEarlier`: an earlier try has already recorded a payment under this id.
-  const { data, error, status, isEarlier } = await runSave(() =>
+  const { data, error, isEarlier } = await runSave(() =>
     rnRecordPayment(client, {
       id,
       distributor_id: page.ME!.distributor_id!,
@@ -83,13 +84,7 @@ async function addRoa(): Promise<void> {
       received_by: page.ME!.id!,
     }),
   )
-  if (!data)
-    return tell(
-      'roaMsg',
-      status
-        ? error.message
-        : 'No answer, so it may or may not be recorded. Press Add again: it is not recorded twice.',
-    )
+  if (!data) return tell('roaMsg', whyNot('', error.message, 'Press Add again: the payment is not recorded twice.'))
   unanswered = null
   // Whether an earlier payment is recorded now, and not the one that was typed.
   const isEarlierPayment = isEarlier && !isSameAgain

@@ -1,6 +1,6 @@
 // Saves the check-in sheet in three steps: the van's number, the figures and notes, the receipts. Each can be repeated: if a save breaks off, the
 // next does the rest.
-import { saveRows, sayValueNow, tellsOutcome } from '../../data/index.ts'
+import { saveRows, sayValueNow, tellsOutcome, whyNot } from '../../data/index.ts'
 import { client, labelOf, refusal, tell, whyUnreadIn } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import { noteSavedVan, typedBoxes, type TypedCover } from '../cover/boxes.ts'
@@ -88,7 +88,7 @@ export async function saveSheet(): Promise<boolean> {
     return receipts && `The sheet saved but the receipts did not: ${receipts}`
   })
   if (why) {
-    tell('saveMsg', why)
+    tell('saveMsg', whyNot('', why))
     return false
   }
   noteSavedReceipts(keptLines, blankLines)

@@ -1,5 +1,5 @@
 // Saves a week's figure as soon as its box is left.
-import { saveRows, sayValueNow, TYPE_AGAIN } from '../../data/index.ts'
+import { saveRows, sayValueNow, TYPE_AGAIN, whyNot } from '../../data/index.ts'
 import { client, guardUnsavedWork, isUnread, tell, whyNoNumber, wireGridKeys } from '../../page/index.ts'
 import { money, numberIn, usDate } from '../../session/index.ts'
 import { $, html, rnConfirm, rnLoading, type Markup } from '../../theme/index.ts'
@@ -81,7 +81,11 @@ async function save(box: HTMLInputElement, text: string): Promise<void> {
     if (box.value === text) restore(box)
     drawFigures()
   }
-  if (error) return tell('wkMsg', `Could not save the week ending ${usDate(week)}: ${error.message}`)
+  if (error) {
+    const name = `the week ending ${usDate(week)}`
+    const next = `Press Enter in the box for ${name} again when you are back in signal.`
+    return tell('wkMsg', whyNot(`Could not save ${name}`, error.message, next))
+  }
   forgetTyped()
   /** The week's row as it is stored now; undefined if nothing was written. */
   const [saved] = data!

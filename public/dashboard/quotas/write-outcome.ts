@@ -1,5 +1,6 @@
 // Whether a year's quotas, or the weeks of a workbook, were saved.
-import { refusal, whyFailed } from '../../page/index.ts'
+import { whyNot } from '../../data/index.ts'
+import { refusal } from '../../page/index.ts'
 import { quotas } from './state.ts'
 import { loadTerritory } from './territory.ts'
 
@@ -8,9 +9,9 @@ import { loadTerritory } from './territory.ts'
  * meanwhile.
  */
 export function whyNotSaved(answer: Parameters<typeof refusal>[0] & { status: number }, rows = 1): string | null {
-  const problem = answer.error ? whyFailed(answer) : refusal(answer, rows)
+  const problem = refusal(answer, rows)
   const shown = quotas.PLAN?.fiscal_year ?? null
   if (problem !== null && answer.status) void loadTerritory(shown)
   else if (problem !== null) loadTerritory.later(shown)
-  return problem
+  return problem && whyNot('', problem)
 }

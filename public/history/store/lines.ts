@@ -1,5 +1,5 @@
 // The five figures of a service that a store sets itself, such as its retail price. Two cards have boxes for them.
-import { NO_ANSWER, sayValueNow, tellsOutcome, TYPE_AGAIN } from '../../data/index.ts'
+import { sayValueNow, SEE_LATER, tellsOutcome, TYPE_AGAIN, whyNot } from '../../data/index.ts'
 import { client, tell, whyNoNumber, type Tone } from '../../page/index.ts'
 import { money, numberIn, rnToday, toCents } from '../../session/index.ts'
 import { assign, html, type Markup } from '../../theme/index.ts'
@@ -125,7 +125,7 @@ export function saveLine(box: HTMLInputElement, place: () => string, dateBeside:
       isUnheard = true
       possibleValues.set(name, [...before, figure])
     }
-    if (answer.error) return say(answer.status ? `Not saved: ${answer.error.message}` : NO_ANSWER)
+    if (answer.error) return say(whyNot('Not saved', answer.error.message, SEE_LATER))
     noteSaved()
     const outcome = answer.data as unknown as Outcome
     /** What the database has now: the typed figure, or the one of somebody else. */

@@ -1,5 +1,5 @@
 // The boxes in which a store types how many repairs its customers paid for themselves (customer-pay repair orders). There is one for each period.
-import { NO_ANSWER } from '../../data/index.ts'
+import { SEE_LATER, whyNot } from '../../data/index.ts'
 import { client, tell, wireGridKeys } from '../../page/index.ts'
 import { numberIn, rnKeypad, withCommas } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
@@ -72,12 +72,12 @@ async function save(count: Typed, text: string, noteSaved: () => void): Promise<
   const orders = text === '' ? null : Math.trunc(numberIn(text) ?? NaN)
   if (orders !== null && !(orders >= 0)) return tell('cproMsg', 'How many customer-pay ROs in that period?')
   if (text === storedFor(days)) return noteSaved()
-  const { data, error, status } = await client.rpc('rn_shop_cpro_set', {
+  const { data, error } = await client.rpc('rn_shop_cpro_set', {
     p_from: days.from,
     p_to: days.to,
     p_count: orders as Count['orders'],
   })
-  if (error) return tell('cproMsg', status ? `Not saved: ${error.message}` : NO_ANSWER)
+  if (error) return tell('cproMsg', whyNot('Not saved', error.message, SEE_LATER))
   noteSaved()
   await loadSpans()
   tell('cproMsg', savedWords(days, orders, data as unknown as Outcome), 'ok')

@@ -1,5 +1,5 @@
 // The page of one store: the Revenue Report, then charts of what the store bought and sold, then its products and prices.
-import { NO_ANSWER } from '../../data/index.ts'
+import { SEE_LATER, whyNot } from '../../data/index.ts'
 import { client, tell, whyNoNumber } from '../../page/index.ts'
 import { money, numberIn } from '../../session/index.ts'
 import { $, afterPrint, assign, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
@@ -84,8 +84,8 @@ async function saveLaborCost(text: string, noteSaved: () => void): Promise<void>
   const unread = whyNoNumber('Labor cost', text, 0)
   if (unread) return tell('cproMsg', unread)
   const cost = numberIn(text)
-  const { error, status } = await client.rpc('rn_my_account_shop_set', { p_labor_cost: cost as number })
-  if (error) return tell('cproMsg', status ? `Not saved: ${error.message}` : NO_ANSWER)
+  const { error } = await client.rpc('rn_my_account_shop_set', { p_labor_cost: cost as number })
+  if (error) return tell('cproMsg', whyNot('Not saved', error.message, SEE_LATER))
   noteSaved()
   for (const line of store.LINES ?? []) line.shop_labor_cost = cost
   await loadLines()

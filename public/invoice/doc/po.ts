@@ -1,5 +1,5 @@
 // The box for the customer's purchase order number. The store doesn't sign for the number, so it can still be added afterwards.
-import { NO_SIGNAL } from '../../data/index.ts'
+import { whyNot } from '../../data/index.ts'
 import { boxOf, isPoUnsure, writePo } from '../../page/index.ts'
 import { rnCompleted } from '../../session/index.ts'
 import { $, rnLoading } from '../../theme/index.ts'
@@ -44,11 +44,7 @@ function drawPo(): void {
 async function write(doc: Doc, po: string): Promise<boolean> {
   const problem = await writePo(doc.id, po || null, drawnPo.po || null)
   if (problem) {
-    say(
-      problem === NO_SIGNAL
-        ? 'No answer, so the PO may or may not be saved. Press Save PO when you are back in signal.'
-        : `PO not saved: ${problem}`,
-    )
+    say(whyNot('PO not saved', problem, 'Press Save PO again when you are back in signal.'))
     return false
   }
   // The new number is noted in all records of the document that the page holds, because the signature window compares its own boxes with them.

@@ -1,7 +1,7 @@
 // The dialog for the serial numbers of machines that an invoice sells. They are entered before the store signs, because a signed invoice's lines
 // can't change.
-import { saveRows } from '../../data/index.ts'
-import { client, manyMachinesWarning, tell, whyNot, withButtonOff, withDialogLocked } from '../../page/index.ts'
+import { saveRows, whyNot } from '../../data/index.ts'
+import { client, manyMachinesWarning, tell, withButtonOff, withDialogLocked } from '../../page/index.ts'
 import { closeModal, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
 import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
@@ -76,7 +76,7 @@ async function writeSerials(): Promise<string | null> {
       [row],
       (_, stands) => `${part_no} has ${(stands as string[] | null)?.join(', ') ?? 'none'} now`,
     )
-    if (answer.error) return whyNot('Not saved', answer)
+    if (answer.error) return whyNot('Not saved', answer.error.message)
     line.serials = serials
   }
   return null

@@ -1,5 +1,5 @@
 // The one dialog that puts a notice on the reps' calendars, changes it and takes it off again.
-import { NOT_ALLOWED, REMOVE_AGAIN, saveRows, type Client, type Row } from '../../data/index.ts'
+import { noAnswer, NOT_ALLOWED, REMOVE_AGAIN, saveRows, type Client, type Row } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { usDay } from '../figures.ts'
 import { openDialog } from './overlay.ts'
@@ -53,8 +53,6 @@ const repeatChoices = {
 }
 
 const notAllowed = 'this login may not change this notice'
-const noAnswer =
-  'No connection, so this may or may not be saved. Save again when you are back in signal: nothing is written twice.'
 
 const namesOf = (terrs: NoticeOptions['terrs'], ids: string[]) =>
   terrs
@@ -162,7 +160,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   async function write(row: object): Promise<string | null> {
     const rest = notice ? undefined : { distributor_id: options.distributorId }
     const answer = await saveRows(client, 'rn_calendar_events', [{ key: { id }, now: row, known: notice ?? {}, rest }])
-    if (!answer.status) return noAnswer
+    if (!answer.status) return noAnswer()
     if (answer.error?.code === 'deleted') return 'Somebody has taken this notice off the calendars.'
     return answer.error && (answer.error.message === NOT_ALLOWED ? notAllowed : answer.error.message)
   }

@@ -1,4 +1,5 @@
 // Money that a store hands over without a document: recorded for the check-in sheet of its week, with a receipt on the spot.
+import { whyNot } from '../../data/index.ts'
 import type { Client, Insert, Row } from '../../data/index.ts'
 import { device, html, type Markup } from '../../theme/index.ts'
 import { rnBookedWeek, rnToday } from '../dates/dates.ts'
@@ -117,7 +118,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
   }
 
   async function write(sum: number): Promise<{ payment: Payment } | { why: string }> {
-    const { data, error, status } = await rnRecordPayment(client, {
+    const { data, error } = await rnRecordPayment(client, {
       id,
       distributor_id: distributorId,
       account_id: accountId,
@@ -133,9 +134,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     })
     if (data) return { payment: data }
     return {
-      why: status
-        ? error.message
-        : 'No answer, so the payment may or may not be recorded. Press Record again when you are back in signal: it counts only once.',
+      why: whyNot('', error.message, 'Press Record again when you are back in signal: the payment counts only once.'),
     }
   }
 

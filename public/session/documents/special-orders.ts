@@ -1,5 +1,5 @@
 // Special orders: asks the distributor for parts that no van carries, and changes or withdraws requests that still wait.
-import { amendRow, sayValueNow, type Client, type Row } from '../../data/index.ts'
+import { amendRow, noAnswer, sayValueNow, type Client, type Row } from '../../data/index.ts'
 import { html } from '../../theme/index.ts'
 import { numberIn } from '../figures.ts'
 import { rnCanonRow, rnKeyOf, type CanonRow } from '../parts/canon.ts'
@@ -168,7 +168,7 @@ export function rnEditSpecialOrder(
     if (data?.[0]) return done({ saved: data[0] })
     say(
       !status
-        ? 'No signal — it may or may not have been changed. Save again when you are back in signal.'
+        ? noAnswer()
         : (error?.message ??
             'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.'),
     )
@@ -198,7 +198,7 @@ export function rnEditSpecialOrder(
     if (gone) return done({ withdrawn: true })
     say(
       !status
-        ? 'No answer, so it may or may not be withdrawn. Press again when you are back in signal.'
+        ? noAnswer()
         : (error?.message ??
             'It could not be withdrawn — it may have been decided meanwhile. Reload to see where it stands.'),
     )

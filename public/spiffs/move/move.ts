@@ -1,4 +1,5 @@
 // Moves a run, which is what a store has entered for a week, to another week: whole, or only some of its people.
+import { whyNot } from '../../data/index.ts'
 import { addRemark, client, rememberFocus, tell, withViewLocked } from '../../page/index.ts'
 import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
 import { $, counted, html, rnConfirm } from '../../theme/index.ts'
@@ -124,8 +125,11 @@ export async function moveRun(row: RunRow, ticked: Set<string>, box: HTMLInputEl
   else load.later(askedWeek)
   restoreFocus()
   if (error) {
-    const doubtWords = status ? '' : ' — it may have moved anyway. Press Move again: nothing moves twice.'
-    const words = `Could not move ${onlyPeople ? 'them' : 'it'}: ${error.message}${doubtWords}`
+    const words = whyNot(
+      `Could not move ${onlyPeople ? 'them' : 'it'}`,
+      error.message,
+      'Press Move again: nothing moves twice.',
+    )
     // The card is hidden if the rep has gone to a week without payouts.
     if ($('cMove').hidden) addRemark($('sub'), words)
     return tell('moveMsg', words)

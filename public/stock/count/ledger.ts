@@ -1,6 +1,7 @@
 // Posts the count sheet to the stock ledger, in one request. Its id stays the same until there is an answer, so that stock is not moved twice when
 // Post is pressed again after a lost answer.
-import { client, unanswered, whyNot } from '../../page/index.ts'
+import { whyNot } from '../../data/index.ts'
+import { client, unanswered } from '../../page/index.ts'
 import { numberIn } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import { showHand, type Balance } from '../hand/read.ts'
@@ -26,7 +27,7 @@ export const noteUnanswered = (mode: CountMode, id: string): void => unanswered.
 /** Posts the count sheet with this request. Answers what the database has answered, or, as text, why the sheet is not posted. */
 export async function post<Said>(request: (id: string) => PromiseLike<Answer>): Promise<Said | string> {
   const answer = await unanswered.send(actName(page.COUNT_MODE), request)
-  return answer.error ? whyNot('Failed', answer) : (answer.data as Said)
+  return answer.error ? whyNot('Failed', answer.error.message) : (answer.data as Said)
 }
 
 /** The database's answer to a count. */

@@ -1,7 +1,7 @@
 // Goods that are on their way while a location is counted. Only the person who counts can see whether these goods are there. So a message tells that
 // person which of them not to count, and which to receive first.
-import { isLive } from '../../data/index.ts'
-import { client, whyFailed } from '../../page/index.ts'
+import { isLive, NO_SIGNAL } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
 import { tidy } from '../figures.ts'
 import { billOf, keyOf } from '../parts.ts'
 import { page, type CountRow } from '../state.ts'
@@ -21,7 +21,7 @@ function goodsInWords(goods: Goods): string {
  */
 export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: string }> {
   const answer = await client.rpc('rn_on_the_way', { p_location: page.LOC!.id }, { get: true })
-  if (!isLive(answer)) return { why: answer.error ? whyFailed(answer) : 'no signal' }
+  if (!isLive(answer)) return { why: answer.error?.message ?? NO_SIGNAL }
   // The normalized numbers of the parts that the sentences are about; undefined for all parts.
   const parts = rows && new Set(rows.map(({ part_no }) => keyOf(part_no)))
   // `gone`: goods that were pulled or sent from this place, and may still lie there. `coming`: goods on their way to it, which may be there already.

@@ -1,5 +1,14 @@
 // Stock levels: how many of each part a full van carries. A blank box means that no level is set, 0 that the van carries none.
-import { NO_ANSWER, saveRows, sayValueNow, tellsOutcome, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
+import {
+  noAnswer,
+  saveRows,
+  sayValueNow,
+  SEE_LATER,
+  tellsOutcome,
+  TYPE_AGAIN,
+  whyNot,
+  type SayValue,
+} from '../../data/index.ts'
 import { client, isUnread, refusal, tell, wireGridKeys, withButtonOff } from '../../page/index.ts'
 import { numberIn } from '../../session/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
@@ -39,6 +48,8 @@ const sayValue: SayValue = (_, stands, { part_no }) => sayValueNow(`the stock le
 
 /** Stock levels as they were typed, by normalized part number. Null removes the level. */
 type TypedLevels = Map<string, { part: string; par: number | null }>
+/** The message when the save of a stock level got no answer. */
+const UNHEARD = noAnswer(SEE_LATER)
 /** The stock levels whose save got no answer. */
 const unanswered: TypedLevels = new Map()
 /** The stock levels whose save got no answer, and that were not on file when the page read them again. The page names them until they are saved. */
@@ -53,7 +64,7 @@ function sayUnsaved(): void {
 /** Runs when the stock levels have been read: finds out which of those without an answer are not on file. */
 function lookForUnanswered(): void {
   const said = $('levelMsg').textContent
-  if (said === NO_ANSWER || said.startsWith(UNREAD_WORDS)) tell('levelMsg', '')
+  if (said === UNHEARD || said.startsWith(UNREAD_WORDS)) tell('levelMsg', '')
   for (const [key, level] of unanswered) unsaved.set(key, level)
   unanswered.clear()
   for (const [key, { par }] of unsaved) if (tidy(page.PAR.get(key)?.par) === tidy(par)) unsaved.delete(key)
@@ -71,7 +82,7 @@ async function writeLevel(part: string, par: number | null): Promise<boolean> {
     unanswered.set(keyOf(part), { part, par })
     outdateHand()
     readHandLater()
-    say(NO_ANSWER, false)
+    say(UNHEARD, false)
   } else if (why) say(`Could not save the stock level: ${why}`, false)
   else {
     noteSaved(part, par)
@@ -145,7 +156,7 @@ async function setLevelsFromStock(): Promise<void> {
   // Without an answer the levels may have been saved all the same: the list is read again once there is signal.
   if (!tellsOutcome(answer)) readHandLater()
   renderHand()
-  if (problem) say(tellsOutcome(answer) ? `Could not set the stock levels: ${problem}` : NO_ANSWER, false)
+  if (problem) say(whyNot('Could not set the stock levels', problem, SEE_LATER), false)
   else say(`Stock level set on ${counted(aboard.length, 'part')} from what is on board.`, true)
 }
 

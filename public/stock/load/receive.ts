@@ -1,5 +1,6 @@
 // Receives a load: one request puts the goods on the van and closes the ticket. Pressed twice, or on two devices, it counts once.
-import { client, tell, whyFailed, withViewLocked } from '../../page/index.ts'
+import { whyNot } from '../../data/index.ts'
+import { client, tell, withViewLocked } from '../../page/index.ts'
 import { assign, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
@@ -139,7 +140,7 @@ async function receive(load: Load): Promise<boolean> {
     ),
   })
   if (answer.error) {
-    if (isOpen()) tell('loadMsg', `Could not record what arrived: ${whyFailed(answer)}`)
+    if (isOpen()) tell('loadMsg', whyNot('Could not record what arrived', answer.error.message))
     return false
   }
   const received = answer.data as unknown as ReceiveAnswer | null

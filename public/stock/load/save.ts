@@ -1,6 +1,6 @@
 // Saves the load ticket, in several requests. If only some of them go through, the ticket has too many lines rather than none, and the next press
 // does the rest.
-import { batches, changesOf, NO_SIGNAL, saveRows, sayValueNow } from '../../data/index.ts'
+import { batches, changesOf, NO_SIGNAL, noAnswer, saveRows, sayValueNow, whyNot } from '../../data/index.ts'
 import { client, deleteRefusal, readWarehouse, refusal, tell, withButtonOff } from '../../page/index.ts'
 import { counted, rnSay } from '../../theme/index.ts'
 import { billOf, canonOf, loadProducts, prodOf } from '../parts.ts'
@@ -171,16 +171,14 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
 }
 
 async function sayLinesNotSaved(why: string, wasFilled: boolean): Promise<void> {
-  const state =
-    why === NO_SIGNAL
-      ? ' — whether they arrived is not known. Save again once you are back in signal.'
-      : wasFilled
-        ? ' — the ticket still holds what it had.'
-        : ' — the ticket was created EMPTY. Nothing on it can be pulled until this saves.'
-  const words = `Could not save the lines: ${why}${state}`
+  const state = wasFilled
+    ? ' — the ticket still holds what it had.'
+    : ' — the ticket was created EMPTY. Nothing on it can be pulled until this saves.'
+  const isUnheard = why === NO_SIGNAL
+  const words = isUnheard ? noAnswer() : `Could not save the lines: ${why}${state}`
   tell('loadMsg', words)
   await rnSay(
-    'The load did not save',
+    isUnheard ? 'The load may not be saved' : 'The load did not save',
     `${words}\n\nThe parts and quantities are still on this screen. Try Save again; if it refuses again, send the words above to Tobin.`,
   )
 }
@@ -305,7 +303,7 @@ async function write(load: Load): Promise<boolean> {
   unansweredTicket = whyNotReady === NO_SIGNAL ? load.id : null
   if (whyNotReady) {
     void changed('waiting')
-    if (page.LOAD === load) tell('loadMsg', `Could not save: ${whyNotReady}`)
+    if (page.LOAD === load) tell('loadMsg', whyNot('Could not save', whyNotReady))
     return false
   }
   load.isSaved = true

@@ -1,6 +1,6 @@
 // Receives a stock order from the supplier. The count sheet opens with the ordered quantities, and one request posts what arrived.
-import { rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, tell, unanswered, whyNot } from '../../page/index.ts'
+import { rnFetchAll, whyNot } from '../../data/index.ts'
+import { boxOf, client, tell, unanswered } from '../../page/index.ts'
 import { numberIn } from '../../session/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { setPostAct, withSheetLocked } from '../count/posting.ts'
@@ -156,7 +156,7 @@ async function postOrderReceive(): Promise<void> {
   if (answer.error) {
     // Somebody else may have received the order first, so the list of waiting orders is read again.
     void changed('waiting')
-    return say(whyNot('Failed', answer))
+    return say(whyNot('Failed', answer.error.message))
   }
   page.ORDER_DOC = null
   exitCount()

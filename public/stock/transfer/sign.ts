@@ -1,6 +1,7 @@
 // Signs for a transfer between two vans. When the receiver signs, the goods move off the other van and onto this one. If either rep declines, nothing
 // moves.
-import { client, tell, whyNot, withButtonOff, withViewLocked } from '../../page/index.ts'
+import { whyNot } from '../../data/index.ts'
+import { client, tell, withButtonOff, withViewLocked } from '../../page/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
@@ -21,7 +22,7 @@ interface Answer {
 async function showResult<T extends Transfer>(failed: string, request: PromiseLike<Answer>): Promise<T | null> {
   const answer = await request
   const transfer = answer.data as T | null
-  if (answer.error) say(whyNot(failed, answer))
+  if (answer.error) say(whyNot(failed, answer.error.message))
   else if (!transfer) say('That transfer could not be read.')
   if (!transfer) return null
   if (transfer.doc.status !== 'draft') dropXfer(transfer.doc.id)

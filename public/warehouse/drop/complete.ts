@@ -1,5 +1,5 @@
 // The button “Complete delivery”: a dialog shows what will be recorded, and then the delivery is handed over.
-import { rnSign } from '../../data/index.ts'
+import { rnSign, whyNot } from '../../data/index.ts'
 import { client, handOver, missingMark, signedBy, tell } from '../../page/index.ts'
 import { openDialog } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
@@ -52,7 +52,7 @@ export async function completeDrop(): Promise<void> {
   const { data, error } = await withDropLocked(() =>
     handOver(id, delivery, page.ME!.id!, submit => rnSign(client, { docs: [{ id, mark: delivery.mark! }], submit })),
   )
-  if (!data) return sayFailed(id, `Could not complete it: ${error!.message}`)
+  if (!data) return sayFailed(id, whyNot('Could not complete it', error!.message))
   if (data.moved.length) return sayChanged(id, 'This order changed under you — reloading.')
 
   await noteSaved(id, { status: 'signed' })

@@ -1,5 +1,5 @@
 // The number of the customer's purchase order. The signature doesn't cover it, so it can be added after signing.
-import { NO_SIGNAL } from '../../data/index.ts'
+import { whyNot } from '../../data/index.ts'
 import { afterPress, boxOf, DELIVERY, isPoUnsure, typedIn, writePo } from '../../page/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { noteSaved, say } from './open.ts'
@@ -47,12 +47,7 @@ async function write(id: string, po: string): Promise<boolean> {
   say(id, '')
   const why = await writePo(id, po || null, (drawnPo.id === id ? drawnPo.po : page.DROP?.customer_po) || null, DELIVERY)
   if (why) {
-    say(
-      id,
-      why === NO_SIGNAL
-        ? 'No answer, so the PO may or may not be saved. It is sent again when you take the signature or complete the delivery.'
-        : `PO not saved: ${why}`,
-    )
+    say(id, whyNot('PO not saved', why, 'The PO is sent again when you take the signature or complete the delivery.'))
     return false
   }
   if (TYPED.get(id) === po) TYPED.delete(id)

@@ -1,4 +1,5 @@
 // The warehouse's part of a delivery: marking it as pulled, and noting what was short before anybody signs for it.
+import { whyNot } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { pulledColumns } from '../pulled.ts'
 import { page } from '../state.ts'
@@ -33,7 +34,7 @@ export async function pullDelivery(): Promise<void> {
   const now = page.DROP
   const isAsWanted = !page.DROP_UNREAD && now?.id === id && now.status === 'ordered' && now.pulled_by === pulled_by
   if (pulledRow || isAsWanted) say(id, pulled_by ? 'Marked pulled.' : 'Pull taken back.', 'ok')
-  else if (error) sayFailed(id, `Could not record it: ${error.message}`)
+  else if (error) sayFailed(id, whyNot('Could not record it', error.message))
   else removeLater(CHANGED_WORDS)
 }
 

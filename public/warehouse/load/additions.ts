@@ -1,5 +1,5 @@
 // Parts that a rep asks for by phone after the load ticket was written. Each is a line of its own, and is fetched in the warehouse separately.
-import { batches } from '../../data/index.ts'
+import { batches, whyNot } from '../../data/index.ts'
 import { boxOf, client, tell, typedIn, type Tone } from '../../page/index.ts'
 import { numberIn, partKey, rnToday, tidy } from '../../session/index.ts'
 import { $, counted, noteButtonSwap, rnConfirm } from '../../theme/index.ts'
@@ -112,7 +112,7 @@ async function add({ id: loadId, distributor_id }: Load, typed: string, qty: num
   if (!ADDITIONS.includes(addition)) return
   // 23505: the line's id exists already, because an earlier press has saved it.
   if (!error || error.code === '23505') noteAdded(addition, { part_no, qty_requested: qty })
-  else fail(`Could not add it: ${error.message}`)
+  else fail(whyNot('Could not add it', error.message))
 }
 
 async function addPartToLoad(): Promise<void> {
@@ -158,7 +158,7 @@ async function savePulledAdditions(additions: PullLine[]): Promise<void> {
     answers.reduce((sum, { data }) => sum + (data?.length ?? 0), 0),
   )
   if (n === additions.length) return say(`${counted(n, 'addition')} pulled and folded into the sheet.`, 'ok')
-  if (error) tell('addedMsg', `Could not mark them: ${error.message}`)
+  if (error) tell('addedMsg', whyNot('Could not mark them', error.message))
   else await reload()
 }
 

@@ -1,5 +1,6 @@
 // Discards a load that its rep doesn't want any more.
-import { client, whyNot } from '../../page/index.ts'
+import { whyNot } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { loadQueue } from '../queue/read.ts'
 import { loadRound } from '../round/read.ts'
@@ -27,9 +28,7 @@ async function discard(id: string): Promise<void> {
   }
   takeFromQueue()
   say(
-    error
-      ? whyNot('Not discarded', { error, status })
-      : 'Not discarded — it may have been received or discarded already.',
+    error ? whyNot('Not discarded', error.message) : 'Not discarded — it may have been received or discarded already.',
   )
 }
 

@@ -1,5 +1,5 @@
 // Saves the pulled quantities that are typed on the sheet of a load.
-import { saveRows, sayValueNow } from '../../data/index.ts'
+import { saveRows, sayValueNow, whyNot } from '../../data/index.ts'
 import { client, whyNoNumber } from '../../page/index.ts'
 import { withAnd } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -58,7 +58,7 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
   if (error) {
     // The save may have failed because the load was signed in the meantime. The load is read again to show that.
     if (status && !others) await reopen(page.DOC!.id)
-    say(`Could not save: ${error.message}`)
+    say(whyNot('Could not save', error.message))
     return false
   }
   // What was typed while the request ran is not saved yet. `keepTyped` keeps it as unsaved.

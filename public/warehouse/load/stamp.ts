@@ -1,4 +1,5 @@
 // A load is signed twice: by the person who pulled it, and by a second person who has checked it.
+import { whyNot } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnOfferUndo, tidy } from '../../session/index.ts'
 import { $, assign, rnConfirm } from '../../theme/index.ts'
@@ -42,7 +43,7 @@ async function sign(field: Signature): Promise<boolean> {
   }
   if (!error) await reload()
   else {
-    say(error.message)
+    say(whyNot('Not signed', error.message))
     reopen.later(id)
   }
   return false

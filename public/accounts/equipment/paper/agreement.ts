@@ -1,4 +1,5 @@
 // The form for a new loan agreement. The machines that go out are typed in, and saved together with it.
+import { whyNot } from '../../../data/index.ts'
 import { client, isUnread, passOverButtons, tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, money, numberIn, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
@@ -194,7 +195,7 @@ async function raiseAgreement(): Promise<void> {
     $('agreeBody').inert = !!done.isUnsure
     if (!done.isUnsure) noteSent('agreements', null)
     drawAlreadyThere()
-    return say(`Could not raise it: ${done.why}`)
+    return say(whyNot('Could not raise it', done.why))
   }
   noteSent('agreements', null)
   closeModal('mAgree')

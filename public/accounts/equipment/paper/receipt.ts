@@ -1,4 +1,5 @@
 // The form for machines that are collected from the store: it asks how each one came back, and makes the receipt for them.
+import { whyNot } from '../../../data/index.ts'
 import { tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, html } from '../../../theme/index.ts'
@@ -99,7 +100,7 @@ async function raiseReturn(): Promise<void> {
   if ('why' in done) {
     $('returnBody').inert = !!done.isUnsure
     if (!done.isUnsure) noteSent('receipts', null)
-    return say(`Could not raise it: ${done.why}`)
+    return say(whyNot('Could not raise it', done.why))
   }
   noteSent('receipts', null)
   closeModal('mReturn')

@@ -1,5 +1,6 @@
 // Shows an agreement or a receipt on the screen, as the sheet that is printed and signed.
-import { client, tell, whyFailed } from '../../../page/index.ts'
+import { whyNot } from '../../../data/index.ts'
+import { client, tell } from '../../../page/index.ts'
 import { closeModal, openModal } from '../../../session/index.ts'
 import { rnPaperHtml, rnPaperStyle } from '../../../paper/index.ts'
 import { $, assign, draw } from '../../../theme/index.ts'
@@ -103,7 +104,7 @@ async function printPaper(): Promise<void> {
     .select()
   if (answer.data?.[0]) await replacePaper(kind, answer.data[0])
   if (onScreen.AGR_SHOWING?.id !== paper.id) return
-  if (answer.error) return tell('paperMsg', `Printed, but could not stamp it: ${whyFailed(answer)}`)
+  if (answer.error) return tell('paperMsg', whyNot('Printed, but could not stamp it', answer.error.message))
   if (answer.data[0]) onScreen.AGR_SHOWING = answer.data[0] as MachinePaper
   tell(
     'paperMsg',

@@ -1,5 +1,5 @@
 // Signing an agreement or a receipt, and taking a signature off again.
-import { rnTrueNow } from '../../../data/index.ts'
+import { rnTrueNow, whyNot } from '../../../data/index.ts'
 import { client, signBox, tell, withDialogLocked, type SignBox } from '../../../page/index.ts'
 import { closeModal, money, openModal, sum } from '../../../session/index.ts'
 import { $, counted, html } from '../../../theme/index.ts'
@@ -74,7 +74,7 @@ async function saveSignature(signing: Signing, ink: object): Promise<string | nu
       signed_at: (signing.at ??= new Date(rnTrueNow()).toISOString()),
     },
   })
-  if (error) return `Could not save: ${error.message}`
+  if (error) return whyNot('Could not save', error.message)
   if (!data)
     return 'Could not save: this login can no longer see the document. Sign out and back in, then try again — nothing was saved.'
   // `signed` is false if the machines have changed since they were shown. Then nothing was saved.

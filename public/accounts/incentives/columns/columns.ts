@@ -1,6 +1,6 @@
 // Adds and deletes columns of an account's incentive grid. Columns say what is counted and at which rate, but not what was paid: each saved payout
 // keeps its own rate.
-import { REMOVE_AGAIN, saveRows } from '../../../data/index.ts'
+import { REMOVE_AGAIN, saveRows, whyNot } from '../../../data/index.ts'
 import { client, refusal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
 import { counted, html, rnConfirm } from '../../../theme/index.ts'
@@ -21,7 +21,7 @@ export function colRefusal(why: string, group: CountedGroup, rate: number): stri
   if (/rn_spiffcol_prod_uniq/i.test(why)) return 'That service already has a column on this grid.'
   if (/duplicate key|rn_spiffcol_band_uniq/i.test(why))
     return `${GROUP_TITLE[group]} already have a ${money(rate)} column — change that one's rate, or pick a rate the grid does not have.`
-  return why
+  return whyNot('', why)
 }
 
 /** The lowest rate in whole dollars that no column for an ordinary spiff has in this group. */
@@ -128,7 +128,7 @@ async function deleteColumn(column: Column): Promise<void> {
   const { id, account_id } = column
   const why = await deleteColumns([column])
   if (spiff.FOR !== account_id) return
-  if (why !== null) return tell('spiffMsg', why)
+  if (why !== null) return tell('spiffMsg', whyNot('', why))
   const others = (columns: Column[]) => columns.filter(one => one.id !== id)
   const words = headingOf(column) || 'column'
   spiff.COLUMNS = others(spiff.COLUMNS)

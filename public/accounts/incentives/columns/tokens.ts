@@ -1,6 +1,6 @@
 // Changes what a token is worth at one account. A login that may not decide this asks the distributor, and the old value is paid until that is
 // approved.
-import { isLive } from '../../../data/index.ts'
+import { isLive, whyNot } from '../../../data/index.ts'
 import { client, tell } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { html } from '../../../theme/index.ts'
@@ -33,7 +33,6 @@ const requestIds = new Map<string, string>()
 
 /** The requests for other token values, which the distributor approves. */
 const requestsTable = () => client.from('rn_token_changes')
-const NO_ANSWER = 'No answer, so it may or may not have been sent. Press Done again when you are back in signal.'
 const REQUEST_CHANGED = 'This ask was changed in the meantime. Look at it again.'
 
 /** Requests another value for a token. Returns what to tell the person, or why it failed; null when there is nothing to change. */
@@ -47,7 +46,7 @@ async function requestValue(column: Column, value: number): Promise<{ said: stri
 
   const isWithdrawn = value === presentValue
   const answer = await (openRequest ? changeRequest(openRequest, isWithdrawn ? null : value) : insertRequest())
-  if (answer.error) return { why: answer.status ? answer.error.message : NO_ANSWER }
+  if (answer.error) return { why: whyNot('', answer.error.message) }
   if (!answer.data?.length) return { why: REQUEST_CHANGED }
   if (isWithdrawn) return { said: `Withdrew the ask — ${staysWords}.` }
   return {
@@ -94,13 +93,13 @@ async function setTokenValue(column: Column, value: number): Promise<{ said: str
   const requestedValue = spiff.TOKEN_REQ.get(colour!)?.new_value
   if (requestedValue === undefined && value === toCents(Number(rate))) return null
   // `data`: what has become of the value, in a word such as `approved`.
-  const { data, error, status } = await client.rpc('rn_token_set', {
+  const { data, error } = await client.rpc('rn_token_set', {
     p_account: account_id,
     p_colour: colour!,
     p_value: value,
     p_seen: [rate, requestedValue ?? null] as number[],
   })
-  if (error) return { why: status ? error.message : 'No answer, so it may or may not be in force. Press Done again.' }
+  if (error) return { why: whyNot('', error.message) }
   if (data === 'changed') return { why: '' }
   const is = `${headingOf(column) || colour} is ${money(value)} at this account now`
   if (data === 'approved') return { said: `Approved — ${is}.` }

@@ -1,4 +1,5 @@
 // The button "Save counts": what is counted on screen for the week becomes what the store pays its people.
+import { whyNot } from '../../../data/index.ts'
 import { askChoice, client, tell, whyNoNumber, whyUnreadIn, withButtonOff, type Tone } from '../../../page/index.ts'
 import { money, rnToday, sum, toCents } from '../../../session/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
@@ -257,11 +258,7 @@ async function saveWeek(): Promise<boolean> {
   )
   if (error) {
     if (status && isOpen()) spiff.SENT = sentBefore
-    sayIfOpen(
-      status
-        ? error.message
-        : 'No answer, so it may or may not be saved. Press Save counts again: nobody is paid twice.',
-    )
+    sayIfOpen(whyNot('', error.message, 'Press Save counts again: nobody is paid twice.'))
     return false
   }
   const weekNow = data as unknown as SaveAnswer
