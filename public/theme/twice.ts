@@ -13,13 +13,16 @@ let swaps = 0
  */
 export const noteButtonSwap = (): void => void (swaps += 1)
 
-/** What is on the screen: the view, the card and the dialogs, with their headings, since one question may follow another in the same dialog. */
+/**
+ * What is on the screen: the view, the card and the dialogs, with their headings. One document may follow another in the same view, and one question
+ * another in the same dialog.
+ */
 const screenNow = () =>
   [
     ...document.querySelectorAll('.view.on, .card.rnScreen:not(.rnScreenOut), dialog[open]'),
-    ...document.querySelectorAll('dialog[open] h2'),
+    ...document.querySelectorAll('.view.on h1, dialog[open] h2'),
   ]
-    .map(one => one.id + (one.matches('h2') ? one.textContent : ''))
+    .map(one => one.id + (one.matches('h1, h2') ? one.textContent : ''))
     .concat(String(swaps))
     .join()
 

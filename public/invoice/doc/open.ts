@@ -3,7 +3,7 @@ import { rnKeepSigners, rnReadPaper, type PaperView } from '../../data/index.ts'
 import { client, early, tell, withViewLocked as actingIn, type Tone } from '../../page/index.ts'
 import { paidWith } from '../../paper/index.ts'
 import { rnParam, rnPayMethodOf, rnPushView, rnVoid } from '../../session/index.ts'
-import { $, assign, type Markup, noteButtonSwap, parsed, tab } from '../../theme/index.ts'
+import { $, assign, type Markup, parsed, tab } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
@@ -31,8 +31,6 @@ async function drawDoc(paper: PaperView): Promise<void> {
   const { doc, lines, payments, store, signers } = paper
   const SHOWING = { ...doc, ...paidWith(doc, rnPayMethodOf(store), payments) }
   assign(page, { PAPER: paper, SHOWING, LINES: lines })
-  // The buttons may now be about another document: the second half of a double press must not hit them.
-  noteButtonSwap()
   if (doc.id === page.ARRIVED_I) page.ARRIVED_VISIT_ID ??= doc.visit_id
   rnKeepSigners(doc.account_id, signers)
   // The message that the rep arrived with is about that call's documents, and untrue once they are void: it may say that the order was sent to the

@@ -1,7 +1,7 @@
 // Draws the view of the load ticket.
 import { boxOf } from '../../page/index.ts'
 import { rnNextWeekEnd } from '../../session/index.ts'
-import { $, draw, html, noteButtonSwap } from '../../theme/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { show } from '../views.ts'
 import { markLoadSaved } from './leave.ts'
@@ -41,8 +41,6 @@ export function drawLoad(): void {
     ? 'Put what arrived on hand. The stock moves now.'
     : 'Switch to counting in what actually came back. Nothing moves yet.'
   $('loadReceive').hidden = !isBeingReceived && !(isSaved && page.REPS_PULL)
-  // The button Save changes may now be where Start receiving was: the second half of a double press must not hit it.
-  noteButtonSwap()
   renderLoad()
 }
 
