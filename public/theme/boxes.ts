@@ -64,6 +64,20 @@ export function setUpTicks(): void {
   )
 }
 
+/**
+ * Corrects a year that was typed with two digits: browsers take 11/14/25 for a day in the year 25. That happens when somebody leaves the box or presses
+ * Enter in it, before the page acts on the date.
+ */
+export function setUpYears(): void {
+  const correct = ({ target: box }: Event) => {
+    if (!(box instanceof HTMLInputElement) || box.type !== 'date' || !box.value.startsWith('00')) return
+    box.value = box.value.replace('00', '20')
+    for (const type of ['input', 'change']) box.dispatchEvent(new Event(type, { bubbles: true }))
+  }
+  addEventListener('blur', correct, true)
+  addEventListener('keydown', event => void (event.key === 'Enter' && correct(event)), true)
+}
+
 /** The boxes for which a touch screen opens its keyboard. */
 const typingBoxes =
   'textarea, input:is([type=text], [type=search], [type=email], [type=tel], [type=url], [type=password], :not([type]))'

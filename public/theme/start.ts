@@ -1,7 +1,7 @@
 // Starts what the theme does on every page. This is a deferred script that rendering waits for: the page's markup has been read and nothing has been
 // painted. So the first frame already has the person's look and tabs, and the page's content is hidden until its reads are over.
 import { setUpBack } from './back.ts'
-import { setUpFocusGuard, setUpReturn, setUpSearchBoxes, setUpTicks } from './boxes.ts'
+import { setUpFocusGuard, setUpReturn, setUpSearchBoxes, setUpTicks, setUpYears } from './boxes.ts'
 import { setUpDialogs } from './dialog.ts'
 import headerCss from './header.css?inline'
 import { setUpHeads } from './heads.ts'
@@ -47,5 +47,6 @@ export function start(): void {
   setUpFocusGuard()
   setUpReturn()
   setUpTicks()
+  setUpYears()
   setUpSight()
 }

@@ -1,7 +1,7 @@
 // Updates many cards, one after another: each is read, written, read back and saved before the next is opened.
 import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
 import { boxOf, client, tell, whyUnreadIn, withViewLocked } from '../page/index.ts'
-import { numberIn, openWorkbook, RN_CANON, rnCanonRow, rnIsRealDate, rnLoadCanon, sum } from '../session/index.ts'
+import { numberIn, openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon, sum } from '../session/index.ts'
 import { $, assign, counted, html, type Markup } from '../theme/index.ts'
 import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
 import { readTerritory } from './reads.ts'
@@ -36,7 +36,8 @@ export async function run(chosen: Card[]): Promise<void> {
   if (unread) return tell('msg', unread)
   if (!cards.length) return tell('msg', 'Those are not .xlsx runsheets.')
   if (!territory) return tell('msg', 'No territory to read visits for.')
-  if (!rnIsRealDate(from)) return tell('msg', 'Say which date to read visits from.')
+  // Nothing was typed, or the year is wrong.
+  if (from < '1900') return tell('msg', 'Say which date to read visits from.')
   await withViewLocked('choices', async () => {
     tell('msg', `Reading ${counted(cards.length, 'card')}…`, 'ok')
     try {

@@ -131,11 +131,10 @@ test('a price from an earlier day, and two changed one right after the other', a
   await page.getByRole('button', { name: '5068' }).click()
   const visits = () => words(page, '#rrVisits tbody')
   await settles(visits).toMatch(/9\/7\/2025 2 \$59 .* 8\/24\/2025 2 \$59 /)
-  // Browsers take a date that was typed as 9/1/25 for one in the year 25.
-  await page.getByLabel('Applies from').fill('0025-09-01')
+  await page.getByLabel('Applies from').fill('0225-09-01')
   await page.getByLabel('Retail $').fill('33')
   await page.getByLabel('Retail $').press('Enter')
-  await says(page, '#rrMsg').toBe("Not saved: Applies from can't be right: 0025-09-01. Check it.")
+  await says(page, '#rrMsg').toBe("Not saved: Applies from can't be right: 0225-09-01. Check it.")
   await page.getByLabel('Applies from').fill('2025-09-01')
   await says(page, '#rrMsg').toContain('Saved the retail on 5068, applying from 9/1/2025.')
   await page.getByLabel('Time (hrs)').fill('1')

@@ -60,11 +60,14 @@ test('a card comes back with the call on it, and needs nothing the next time', a
   land()
   await settles(() => page.locator('#from').inputValue()).toBe('2026-08-01')
   expect(await page.locator('#terr').isVisible()).toBe(false)
-  // Browsers take a date that was typed as 8/1/26 for one in the year 26.
-  await page.locator('#from').fill('0026-08-01')
+  // A date without its year, or with a mistyped one, would bring calls that the card has had for long.
+  await page.locator('#from').fill('0226-08-01')
   await choose(page, [fileName, runsheetBook()])
   await page.getByText('Say which date to read visits from.').waitFor()
-  await page.locator('#from').fill('2026-08-01')
+  // Browsers take a date that is typed as 8/1/26 for one in the year 26.
+  await page.locator('#from').fill('0026-08-01')
+  await page.locator('#from').blur()
+  expect(await page.locator('#from').inputValue()).toBe('2026-08-01')
   await choose(page, [fileName, runsheetBook()], ['~$other.xlsx', Buffer.from('')], ['Old.xlsx', Buffer.from('no')])
   await page.getByText(/^Done. Download the updated cards .* 1 card left alone: the list below says why.$/).waitFor()
   expect(await words(page, '#cards')).toBe(

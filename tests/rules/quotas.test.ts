@@ -297,7 +297,6 @@ describe('the plan of a year', () => {
       typed({ first_week_ending: '2025-11-11', annual_bonus_rate: '0.75', oem_year_reward: ' a trip ' }),
     )
     expect(read).toMatchObject({ moved: '2025-11-14', row: { q_weights: usual, quota: 520_000 } })
-    expect(readPlan(typed({ first_week_ending: '0025-11-11' }))).toMatchObject({ moved: '2025-11-14' })
     expect('row' in read && changesOf(read.row, rowOf(typed()))).toEqual({
       first_week_ending: '2025-11-14',
       annual_bonus_rate: 0.0075,

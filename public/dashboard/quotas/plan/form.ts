@@ -71,8 +71,7 @@ export function boxTexts(plan: Partial<Plan>, usualShares: number[]): Typed {
 export function rowOf(typed: Typed): PlanRow {
   return {
     fiscal_year: Math.trunc(numberIn(typed.fiscal_year!) ?? NaN),
-    // Browsers take a date that was typed as 11/14/25 for one in the year 25.
-    first_week_ending: typed.first_week_ending!.replace(/^00/, '20'),
+    first_week_ending: typed.first_week_ending!,
     weeks: Math.trunc(numberIn(typed.weeks!) ?? NaN),
     ...Object.fromEntries(GOALS.map(name => [name, numberIn(typed[name]!)])),
     q_weights: QUARTERS.map(name => fractionOf(typed[name]) ?? NaN),
