@@ -1,15 +1,7 @@
 // Reads the payouts of the week in the date box, and has them drawn.
 import { isLive, rnFetchAll } from '../data/index.ts'
 import { client, early, newest, scopeWords } from '../page/index.ts'
-import {
-  rnAddDays,
-  RN_SHEETS_ERROR,
-  rnInternalRead,
-  rnLastWeekEnd,
-  rnLoadPeriods,
-  rnToday,
-  usDate,
-} from '../session/index.ts'
+import { RN_SHEETS_ERROR, rnInternalRead, rnLastWeekEnd, rnLoadPeriods, rnToday, usDate } from '../session/index.ts'
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { readCash, readCopies, readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
 import { changed, page } from './state.ts'
@@ -127,9 +119,12 @@ async function read(week: string): Promise<Partial<typeof page>> {
   }
 }
 
-/** Names last week's end while `week` is not over: the page opens on the present week, also for whoever wants to pay last week's people. */
+/**
+ * Names last week's end while `week` still runs: the page opens on the present week, also for whoever wants to pay last week's people. On a week's last
+ * day, that very week is turned in.
+ */
 const unfinishedWords = (week: string): string =>
-  week < rnToday() ? '' : `Not over yet — last week ended on ${usDate(rnLastWeekEnd(rnAddDays(rnToday(), -1)))}.`
+  week > rnToday() ? `Not over yet — last week ended on ${usDate(rnLastWeekEnd())}.` : ''
 
 /** Reads a week and draws it; if two were asked for, only the later one. What could not be read is read again once there is signal. */
 export const load = newest(read, async (found, week) => {
@@ -138,15 +133,15 @@ export const load = newest(read, async (found, week) => {
   if (page.FAILED !== null) assign(page, { LINES: [], RUNS: [] })
   $('payouts').ariaBusy = 'false'
   $('payouts').inert = false
+  const unfinished = unfinishedWords(week)
   draw(
     $('sub'),
     html`Week ending <b>${usDate(week)}</b> · ${page.TERR?.name ?? scopeWords(page)}${
       page.FAILED === null &&
       page.UNREAD.length > 0 &&
       html` · <span class="gold">could not read ${new Intl.ListFormat('en').format(page.UNREAD)}</span>`
-    }`,
+    }${unfinished && html` · <span class="gold">${unfinished}</span>`}`,
   )
-  $('notOver').textContent = unfinishedWords(week)
   await changed('week')
   return page.FAILED === null && !page.UNREAD.length
 })

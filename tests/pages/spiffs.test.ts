@@ -632,11 +632,11 @@ test('whoever corrects last week’s payouts stays in that week, on each store�
   const admin = await site.backend.login({ role: 'distributor_admin', distributor_id })
   page = await open('spiffs.html', { who: admin, now: '2026-10-14T09:00', ...tablet })
   await settles(() => words('#orgPayTbl')).toContain('nothing entered this week')
-  expect(await words('#notOver')).toBe('Not over yet — last week ended on 10/09/2026.')
+  expect(await words('#sub')).toContain('Not over yet — last week ended on 10/09/2026.')
   await page.getByTitle('The week before').click()
   await page.locator('#orgPayTbl').getByRole('link', { name: 'North' }).click()
   await settles(submitted).toBe('Total submitted $23.00')
-  expect(await words('#notOver')).toBe('')
+  expect(await words('#sub')).toBe('Week ending 10/09/2026 · North')
   for (let store = 0; store < 2; store++) {
     await page.locator('#cAccounts h2').click()
     await page.locator('#accountsRows').getByRole('link', { name: 'Alder Ford' }).click()

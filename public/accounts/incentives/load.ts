@@ -111,16 +111,6 @@ function begunWeek(account: string): string | undefined {
 }
 
 /**
- * Forgets at which account somebody was counting, because the card opens on the present week. The week itself is kept for today: whoever was typing the
- * counts of a past week may have to choose it at the next store, too.
- */
-function forgetWhereBegun(): void {
-  const [, week = '', day = ''] = tab.read(WEEK_KEY)?.split(' ') ?? []
-  spiff.IS_CATCHING_UP = day === rnToday() && week < rnPayWeek()
-  tab.write(WEEK_KEY, ` ${week} ${day}`)
-}
-
-/**
  * Reads an account, and the week that the card is to show. In the answer, `saves` has the payouts of that week, and `typed` what somebody has typed
  * during the reading, by the keys of the boxes.
  */
@@ -132,7 +122,7 @@ async function read(store: Store) {
   // An account begins with the week of counts that were typed on this device and never saved, with that of the link, or with the one in which somebody
   // is still counting. Without any, it begins with the present week.
   const begun = spiff.WEEK ?? readDraft(spiff.FOR ?? '')?.week ?? spiff.LINKED ?? begunWeek(store.id)
-  if (!begun) forgetWhereBegun()
+  if (!begun) tab.remove(WEEK_KEY)
   else if (begun === spiff.LINKED) noteWeek(begun)
   const week = begun ?? rnPayWeek()
   // If the day on which the weeks end could not be read, this may be the wrong week. The card then shows only the error, and is read again.

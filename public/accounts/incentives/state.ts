@@ -138,8 +138,6 @@ const emptyAccount = () => ({
   IS_CHOSEN: false,
   /** The week in which a link was to open the account; null if that is the present one, or if there was no such link. */
   LINKED: null as string | null,
-  /** Whether the account has opened on the present week, although somebody has worked in a past one today, mostly at another store. */
-  IS_CATCHING_UP: false,
   /** The groups of people whose section of the card is open. */
   SECT_OPEN: new Set<Group>(),
   /** Requests for another token value that wait for approval, by the token's color. */

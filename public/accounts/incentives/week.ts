@@ -1,5 +1,5 @@
 // Turns a week's saved payouts into the texts of the boxes on the Incentives card, and writes the notes above its grids.
-import { money, rnAddDays, rnCheckinWeek, rnPayWeek, sum, tidy, toCents, usDay } from '../../session/index.ts'
+import { money, rnAddDays, rnPayWeek, rnToday, sum, tidy, toCents, usDay } from '../../session/index.ts'
 import { assign, counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
   colMethod,
@@ -136,21 +136,22 @@ function otherWeekEndWords(): string {
   return `These counts were filed under the week ending ${usDay(filed)}. Saving replaces them.`
 }
 
+/** A note for whom it may concern: most people have nothing to do about it. */
+const quietNote = (words: string): Markup | '' => words && html`<span class="muted">${words}</span>`
+
 /**
- * As long as nobody has chosen the week, says where counts may go into the wrong one. The card may still show last week, where somebody was counting.
- * Or it shows the present week, while somebody is typing last week's counts at one store after the other, or on the third day after a week's end, when
- * the check-in still opens on the last one.
+ * As long as nobody has chosen the week, says where counts may go into the wrong one. The card may still show last week, where somebody was counting. Or
+ * it shows the present week while that isn't over, and somebody wants to type last week's counts.
  */
-function unchosenWords(): string {
-  const { SHOWN_WEEK: shown, IS_CHOSEN, LINKED, IS_CATCHING_UP } = spiff
+function unchosenWords(): Markup | string {
+  const { SHOWN_WEEK: shown, IS_CHOSEN, LINKED } = spiff
   if (IS_CHOSEN || !shown || shown === LINKED) return ''
   const present = rnPayWeek()
   const still = `This is still the week ending ${usDay(shown)}, where you were counting.`
   if (LINKED) return `${still} For the one you came from, choose the week ending ${usDay(LINKED)}.`
   if (isWeekOver()) return `${still} The present one ends on ${usDay(present)}.`
-  const isLastWeekDue = IS_CATCHING_UP || rnCheckinWeek() < present
-  return shown === present && isLastWeekDue
-    ? `For last week’s counts, choose the week ending ${usDay(rnAddDays(present, -7))}.`
+  return shown === present && present > rnToday()
+    ? quietNote(`For last week’s counts, choose the week ending ${usDay(rnAddDays(present, -7))}.`)
     : ''
 }
 
@@ -175,7 +176,7 @@ export function weekNotes(): (Markup | string)[] {
     }`
   return [
     unchosenWords(),
-    turnedInWords(),
+    quietNote(turnedInWords()),
     otherWeekEndWords(),
     several || '',
     keptWords(),
