@@ -113,7 +113,7 @@ export {
 export { rnMailDesk, rnMailDialog } from './mail/mail.ts'
 export { byKit, containsOf, kitChanges, parseContains, type Component, type KitRow } from './parts/kits.ts'
 export { closeModal, openModal } from './dialogs/modal.ts'
-export { contains, norm, ownName } from './names.ts'
+export { contains, listedName, norm, ownName } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Reason, type Territory } from './nav/nav.ts'
 export { noticeOutcome, rnNoticeDialog, type Notice } from './dialogs/notice.ts'
 export { openDialog, timeLimit } from './dialogs/overlay.ts'

@@ -24,3 +24,6 @@ export function contains(text: string | null | undefined, typed: string): boolea
   const words = where.split(/[^\p{L}\p{N}]+/u)
   return words.some((_, start) => words.slice(start).join('').startsWith(letters))
 }
+
+/** A store's name in a list to choose from. A retired store is marked, because its successor may have nearly the same name. */
+export const listedName = (name: string, isRetired: unknown): string => (isRetired ? `${name} (retired)` : name)

@@ -1,7 +1,7 @@
 // The stores of a new store login. Two or more make a group, through which the login reaches them.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
-import { contains } from '../../session/index.ts'
+import { contains, listedName } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { HomeCard } from '../card.ts'
 import { page, type Store, type Territory } from '../state.ts'
@@ -67,9 +67,6 @@ export function drawStorePicker(): void {
   drawPicked()
 }
 
-/** A store's name, marked if the store is retired: its successor may have nearly the same name. */
-const markedName = ({ name, archived_at }: Store): string => (archived_at ? `${name} (retired)` : name)
-
 /** A store, and the name of its territory. */
 interface ListedStore {
   store: Store
@@ -87,7 +84,7 @@ function drawStoreList(): void {
   const listed = pickableStores().filter(({ store }) => contains(store.name, picked.q))
   const line = ({ store, territory }: ListedStore) => html`<label class="tick">
     <input type="checkbox" value="${store.id}"${picked.stores.has(store.id) && html` checked`}>
-    <span>${markedName(store)} <small class="muted">· ${territory}</small></span>
+    <span>${listedName(store.name, store.archived_at)} <small class="muted">· ${territory}</small></span>
   </label>`
   const none = picked.terrs.size ? 'Nothing matches.' : 'Tick a territory above to list its accounts.'
   draw($('u_list'), html`${listed.map(line)}${!listed.length && html`<p class="muted">${none}</p>`}`)
@@ -117,7 +114,7 @@ function drawPicked(): void {
     const name = groups?.find(({ id }) => id === store.group_id)?.name ?? 'a group'
     return html`<label class="tick">
       <input type="radio" name="u_home" value="${store.id}"${store.id === picked.home && html` checked`}>
-      <span>${markedName(store)}${store.group_id && html` <small class="muted">· in ${name}</small>`}</span>
+      <span>${listedName(store.name, store.archived_at)}${store.group_id && html` <small class="muted">· in ${name}</small>`}</span>
     </label>`
   }
   draw(

@@ -1,5 +1,5 @@
 // The cover of the check-in sheet, in the order of the old paper form: the rep and the route, expenses, payments on account, and sales.
-import { rnIsAdmin, rnKeypad, rnToday } from '../../session/index.ts'
+import { listedName, rnIsAdmin, rnKeypad, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { money, totOf, usDate } from '../figures.ts'
 import { sheetWasRead, type PeriodReading } from '../period/reading.ts'
@@ -85,7 +85,7 @@ function drawAccounts(): void {
   const names = [...page.ACCTS].filter(([id]) => !page.GONE.has(id)).sort(([, a], [, b]) => a.localeCompare(b))
   draw(
     select,
-    html`<option value="">— pick —</option>${names.map(([id, name]) => html`<option value="${id}">${name}${page.RETIRED.has(id) && ' (retired)'}</option>`)}`,
+    html`<option value="">— pick —</option>${names.map(([id, name]) => html`<option value="${id}">${listedName(name, page.RETIRED.has(id))}</option>`)}`,
   )
   select.value = page.ACCTS.has(chosen) ? chosen : ''
 }

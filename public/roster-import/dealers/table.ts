@@ -1,4 +1,5 @@
 // Draws the card "Which account is each dealership?".
+import { listedName } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { chooseAccount } from '../build.ts'
 import { page, whenChanged } from '../state.ts'
@@ -17,7 +18,7 @@ function line(dealer: Dealer): Markup {
     <td>${label || html`<span class="muted">(no dealership on the sheet)</span>`}</td>
     <td class="n">${paidPeopleCount}</td>
     <td><select data-dealer="${key}" aria-label="Account of ${label || 'those without a dealership'}" autocomplete="off">
-      ${option('', '— choose —')}${page.ACCTS.map(({ id, name, archived_at }) => option(id, archived_at ? `${name} (retired)` : name))}${option('skip', 'Leave these people out')}
+      ${option('', '— choose —')}${page.ACCTS.map(({ id, name, archived_at }) => option(id, listedName(name, archived_at)))}${option('skip', 'Leave these people out')}
     </select>${!chosenId && html` <span class="gold">choose one</span>`}${likelyStore && html` <span class="gold">another name: right store?</span>`}</td>
   </tr>`
 }
