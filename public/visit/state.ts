@@ -153,7 +153,7 @@ export const page = {
   /** Another rep covers the territory: this login can't see its stores. */
   IS_OTHERS: false,
   /** Whether the Visits list has shown since the page was loaded. Until then, documents lead back to the page where the rep has opened the call. */
-  ORIGIN_SPENT: false,
+  LIST_SEEN: false,
 
   /** The stores that may be called on, sorted by name. */
   ACCTS: [] as Account[],

@@ -19,7 +19,7 @@ export const { isShowing, asking, staying } = pageViews
 /** Shows a view. If a view was locked, it can be used again. */
 export function show(view: View): void {
   for (const one of document.querySelectorAll<HTMLElement>('.view')) one.inert = false
-  page.ORIGIN_SPENT ||= view === 'pick'
+  page.LIST_SEEN ||= view === 'pick'
   pageViews.show(view)
   void changed('work')
 }

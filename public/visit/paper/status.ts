@@ -266,7 +266,7 @@ export const docNamed = (doc: Pick<Paper, 'kind' | 'document_no' | 'status' | 's
 export function goToDoc(id: string, note = '', account = page.ACCOUNT?.id): void {
   const list = `visit.html?t=${page.TERR?.id}`
   // `from`: the address from which the call was opened. `call`: the call's own.
-  const from = (!page.ORIGIN_SPENT && rnReturnUrl()) || list
+  const from = (!page.LIST_SEEN && rnReturnUrl()) || list
   const call = isShowing('pick') ? list : `${list}&a=${account}&from=${encodeURIComponent(from)}`
   rnReturnTo(
     `invoice.html?i=${id}&t=${page.TERR?.id}&from=${encodeURIComponent(from)}&v=${encodeURIComponent(call)}`,

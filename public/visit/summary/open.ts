@@ -1,5 +1,5 @@
 // Opens the order summary: the rep's last look at an order before it becomes paper.
-import { tell, type Tone } from '../../page/index.ts'
+import { tell } from '../../page/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
 import { notNumbers } from '../not-numbers.ts'
@@ -53,8 +53,8 @@ async function untilTypingStops(since: number): Promise<void> {
   while (typedAt > since && Date.now() < typedAt + 1000) await new Promise(done => setTimeout(done, 200))
 }
 
-/** Reads what the summary is drawn from, and shows it if anything is ordered. If not, the sheet says `otherwise`. */
-async function open(otherwise: string, tone: Tone): Promise<void> {
+/** Reads what the summary is drawn from, and shows it if anything is ordered. Answers whether the sheet shows instead, because nothing is. */
+async function open(): Promise<boolean> {
   // `isWanted` tells later whether the rep still waits for the summary, and has asked for no other view.
   const [isWanted, wasShowing, askedAt] = [asking(), isShowing('sum'), Date.now()]
   void sayRoaFits()
@@ -62,18 +62,19 @@ async function open(otherwise: string, tone: Tone): Promise<void> {
   // arrived: they are billed now, and not requested again.
   await Promise.all([loadPaper(), loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
   await untilTypingStops(askedAt)
-  if (!isWanted()) return
+  if (!isWanted()) return false
   // The rep may have typed on the sheet while all this was read. What is no number there can't be corrected on the summary.
   const refused = !wasShowing && notNumbers()
-  if (refused) return tell('sheetMsg', refused)
+  if (refused) tell('sheetMsg', refused)
   // If the rep has typed on the summary while all this was read, the summary isn't drawn again.
-  if (wasShowing && isTyped()) return
+  if (refused || (wasShowing && isTyped())) return false
   if (!sortOrder()) {
     // Nothing is ordered any more, for instance because the store has turned the goods down on another device. So the sheet is drawn again.
     redrawRows()
     totals()
     if (wasShowing) show('sheet')
-    return tell('sheetMsg', otherwise, tone)
+    tell('sheetMsg', nothingOrdered)
+    return true
   }
   clearOldMessage()
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
@@ -92,6 +93,7 @@ async function open(otherwise: string, tone: Tone): Promise<void> {
   tell('sumMsg', notAdded())
   renderSummary(true)
   if (!wasShowing) show('sum')
+  return false
 }
 
 export const wireOpening = (): void =>
@@ -100,12 +102,16 @@ export const wireOpening = (): void =>
     clearOldMessage()
   })
 
-export async function openSummary(otherwise = nothingOrdered, tone: Tone = 'bad'): Promise<void> {
+/** Opens the summary. Answers whether the sheet shows instead, because nothing is ordered. */
+export async function openSummary(): Promise<boolean> {
   const refused = isShowing('sheet') && notNumbers()
-  if (refused) return tell('sheetMsg', refused)
+  if (refused) {
+    tell('sheetMsg', refused)
+    return false
+  }
   rnLoading(true)
   try {
-    await open(otherwise, tone)
+    return await open()
   } finally {
     rnLoading(false)
   }

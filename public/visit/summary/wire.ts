@@ -26,7 +26,8 @@ async function save(): Promise<void> {
   if (!saved || saved.isHeld || isLeft()) return
   const { note, failed } = saved.paper
   const tone = failed ? 'bad' : 'ok'
-  await openSummary(`Saved.${note}`, tone)
+  const isEmpty = await openSummary()
+  if (isEmpty) return tell('sheetMsg', `Saved.${note}`, tone)
   if (isLeft()) return
   tell('sumMsg', note ? `Saved.${note}` : savedWords(), tone)
 }
