@@ -20,8 +20,7 @@ function stateWords({ status, signed, pulled_at, rides_on }: Drop): string {
   if (!pulled_at && rides_on)
     return 'Going out with a load — the warehouse pulls it with the bulk load, then it can be signed for.'
   if (!pulled_at) return 'Waiting to be pulled — the warehouse stages it before it goes out.'
-  if (signed)
-    return 'Signed. Complete delivery records the handover — a PO can still go on before you do. Signed by mistake? The territory’s rep or your distributor admin clears the signature.'
+  if (signed) return 'Signed. Complete delivery records the handover — a PO can still go on before you do.'
   return `${rides_on ? 'It goes out with the rep’s load. ' : ''}Hand it over, take a PO if they have one, then a signature.`
 }
 
