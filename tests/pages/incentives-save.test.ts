@@ -213,7 +213,12 @@ test('a tablet that sleeps over the end of a week goes on in the week that was b
   const page = await open(tablet)
   await cell(page, 'Amy Lee', 'service').fill('2')
   await saveCounts(page)
-  await settles(() => said(page)).toBe('Saved 1 line. Copied for the bank already? Copy the payouts again.')
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  await aRow(site.backend, 'rn_payout_copies', {
+    distributor_id: store.distributor_id,
+    territory_id: store.territory_id,
+    week_ending: '2026-10-09',
+  })
   const week = () => page.locator('#spiffWeek').inputValue()
   const wakesAt = async (time: string) => {
     await page.clock.setSystemTime(time)

@@ -1,5 +1,5 @@
 // The button "Save counts": what is counted on screen for the week becomes what the store pays its people.
-import { whyNot } from '../../../data/index.ts'
+import { isLive, whyNot } from '../../../data/index.ts'
 import { askChoice, client, tell, whyNoNumber, whyUnreadIn, withButtonOff, type Tone } from '../../../page/index.ts'
 import { money, rnToday, sum, toCents } from '../../../session/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
@@ -201,8 +201,16 @@ function clearedWords(gone: number | null, left: number): string {
   return left ? `${cleared} — ${left} from an earlier save that the grid cannot show ${were} kept.` : `${cleared}.`
 }
 
-/** What is said after a save in a week that is over. Its list for the bank may have been copied before. */
+/** What is said after a save in a week whose list for the bank may have been copied before. */
 const bankWords = ' Copied for the bank already? Copy the payouts again.'
+
+/** Whether somebody has copied a week's payouts of a territory for the bank, or those of a store that has moved there since. True if nobody knows. */
+async function mayBeCopied(territory: string | null, p_week: string): Promise<boolean> {
+  const p_territory = territory ?? undefined
+  const answer = await client.rpc('rn_payouts_told', { p_week, p_territory }, { get: true })
+  const copies = answer.data as { territory_id: string | null }[] | null
+  return !isLive(answer) || copies!.some(({ territory_id }) => territory_id === territory)
+}
 
 /** Saves the week on screen. Returns whether that has worked. */
 async function saveWeek(): Promise<boolean> {
@@ -275,13 +283,17 @@ async function saveWeek(): Promise<boolean> {
   // The card may show another account or week by now. Then its boxes and messages are left alone.
   if (!isOpen()) return true
   const isForBank = lines.some(({ method }) => method !== 'cash')
-  const doneWords = lineCount
-    ? `Saved ${counted(lineCount, 'line')}.${isForBank && week < rnToday() ? bankWords : ''}`
+  let doneWords = lineCount
+    ? `Saved ${counted(lineCount, 'line')}.`
     : clearedWords(sentBefore.length ? null : linesToReplace.length, weekNow.lines.length)
   const sayDone = () => sayIfOpen(html`${doneWords}${unsavedNote(unsavedKeys().length, 'while it saved')}`, 'ok')
   showSavedWeek(weekNow, textsAtSave)
   sayDone()
-  await refresh(account)
+  const [isCopied] = await Promise.all([
+    lineCount > 0 && isForBank && week < rnToday() && mayBeCopied(account.territory_id, week),
+    refresh(account),
+  ])
+  if (isCopied) doneWords += bankWords
   // `refresh` has redrawn the card, and its total has replaced the message. Another act may have said something meanwhile: that stays.
   if ($('spiffMsg').matches('.entry')) sayDone()
   return true
