@@ -78,10 +78,10 @@ export async function askToDeliver({ prodBy, st }: PaperInputs): Promise<void> {
         isDraft
           ? 'Send the paper already raised on this call to the warehouse?'
           : 'Update the paper already raised on this call?',
+        isDraft && payWords,
         toSend.map(doc => `  ${rnDocTitle(doc)} — ${doc.status}`).join('\n'),
         `${toSend.some(doc => !isBesideOlder(doc, page.PAPER)) ? 'What the sheet says now is written onto it' : 'It stays as it was raised'}, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
         fixedWords,
-        isDraft && payWords,
       ]
         .filter(Boolean)
         .join('\n\n'),
@@ -93,13 +93,13 @@ export async function askToDeliver({ prodBy, st }: PaperInputs): Promise<void> {
   const isAgreed = await rnConfirm(
     [
       `Submit ${counted(going.length, 'line')} for delivery?`,
+      payWords,
       isTwo
         ? `This raises TWO documents — an invoice for ${counted(product, 'line')} and an OEM slip for ${oem} and hands them to the warehouse.`
         : 'This raises a document and hands it to the warehouse.',
       fixedWords,
       returnedLines &&
         `The ${counted(returnedLines, 'line')} coming back ${returnedLines > 1 ? 'go' : 'goes'} on a CREDIT MEMO raised as a draft for you to sign — nothing for the warehouse.`,
-      payWords,
       `The lines can still be changed here until somebody else pulls them; after that, changing anything means voiding ${
         isTwo ? 'BOTH documents and raising them again' : 'the document and raising it again'
       }.`,
