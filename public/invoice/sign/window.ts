@@ -27,7 +27,7 @@ import { sayGone } from '../doc/gone.ts'
 import { openDoc, say, showPaper, withDocLocked } from '../doc/open.ts'
 import { hasLetterhead } from '../letterhead.ts'
 import { page } from '../state.ts'
-import { finishSubmit } from '../submit/after.ts'
+import { finishSubmit, remarkHtml, type Remarks } from '../submit/after.ts'
 import { submit } from '../submit/send.ts'
 import { askSerials, machinesSold, serialsMissing } from '../submit/serials.ts'
 import { notEnoughWords } from '../submit/van.ts'
@@ -199,11 +199,10 @@ function paidWords(call: CallPaper[], ids: string[], named?: number | null): str
   return paid > 0 && paid !== named ? `${money(paid)} is noted as paid.` : ''
 }
 
-/** What else to tell the rep after a signature was saved: what was paid, and what was not done as expected. */
-function remarksOn({ moved, recorded, paper }: Signed, { docs, payments }: Signature): string {
+/** What else to tell the rep after a signature was saved: what was paid (`paid`), and what was not done as expected (`warning`). */
+function remarksOn({ moved, recorded, paper }: Signed, { docs, payments }: Signature): Remarks {
   const signed = docs.map(({ id }) => id).filter(id => !moved.includes(id))
-  return [
-    paidWords(paper?.call ?? [], signed, recorded),
+  const warning = [
     recorded &&
       `A payment of ${money(recorded)} is already recorded against this document, so nothing was taken again.`,
     recorded &&
@@ -211,8 +210,7 @@ function remarksOn({ moved, recorded, paper }: Signed, { docs, payments }: Signa
       'If it never came, void the invoice, press Not kept, and raise it again.',
     moved.length > 0 && 'One of the other documents changed under you — open it and sign it there.',
   ]
-    .filter(Boolean)
-    .join(' ')
+  return { paid: paidWords(paper?.call ?? [], signed, recorded), warning: warning.filter(Boolean).join(' ') }
 }
 
 async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<void> {
@@ -269,9 +267,7 @@ async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<voi
   /** What became of adding the signer to the store's people, in words. */
   const added = result.signer === '' ? `${received_by} is now on this account's parts people.` : result.signer
   say(
-    html`${how === 'pad' ? 'Signed.' : 'Recorded — signed on the printed copy.'} Submit commits it.${added && ` ${added}`}${
-      remarks && html` <span class="gold">${remarks}</span>`
-    }`,
+    html`${how === 'pad' ? 'Signed.' : 'Recorded — signed on the printed copy.'} Submit commits it.${added && ` ${added}`}${remarkHtml(remarks)}`,
     'ok',
   )
   refocus()

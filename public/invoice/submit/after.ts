@@ -1,7 +1,7 @@
 // Submits the document on screen, offers to undo that, and opens another document of the call or leaves the document.
 import type { CallPaper, PaperView, Signed } from '../../data/index.ts'
 import { isInked, rnDocName, rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
-import { $, html } from '../../theme/index.ts'
+import { $, html, type Markup } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
 import { sayGone } from '../doc/gone.ts'
 import { openDoc, say, showPaper, withDocLocked } from '../doc/open.ts'
@@ -32,16 +32,28 @@ async function submitShown(): Promise<void> {
   say(isGone ? 'This document is no longer a draft — reloading it.' : CHANGED)
 }
 
+/** What else to tell the rep after a document was signed: what was paid, and what was not done as expected. Each may be blank. */
+export interface Remarks {
+  paid: string
+  warning: string
+}
+export const remarkHtml = ({ paid, warning }: Remarks): Markup =>
+  html`${paid && ` ${paid}`}${warning && html` <span class="gold">${warning}</span>`}`
+
 /**
  * Offers to undo what was submitted, then opens another document of the call, or leaves the document. `ids`: the documents that were submitted
- * together. `remark`: what else to tell the rep.
+ * together.
  */
-export async function finishSubmit({ paper, moved }: Signed, ids: string[], remark = ''): Promise<void> {
+export async function finishSubmit(
+  { paper, moved }: Signed,
+  ids: string[],
+  remarks: Remarks = { paid: '', warning: '' },
+): Promise<void> {
   const submitted = ids.filter(id => !moved.includes(id)).map(id => paper!.call.find(one => one.id === id)!)
   offerUndo(submitted)
   // A rep who has gone back to the list meanwhile, and perhaps opened another document, isn't led on from there.
   if (page.SHOWING?.id !== paper!.doc.id) return load()
-  await withDocLocked(() => afterSubmit(paper!, remark))
+  await withDocLocked(() => afterSubmit(paper!, remarks))
 }
 
 function offerUndo(docs: CallPaper[]): void {
@@ -54,26 +66,26 @@ function offerUndo(docs: CallPaper[]): void {
 }
 
 /** Opens another document of the call that isn't finished. If there is none, leads back to where the call was opened, or to the list. */
-async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Promise<void> {
+async function afterSubmit({ doc, call, visit }: PaperView, remarks: Remarks): Promise<void> {
   /** Another document of the call that can be signed or submitted now. */
   const nextDoc = call.find(one => one.id !== doc.id && ['draft', 'issued'].includes(one.status) && !one.delivered_at)
-  const remarked = remark && html` <span class="gold">${remark}</span>`
   if (nextDoc) {
     await Promise.all([load(), openDoc(nextDoc.id)])
     const next = `Now the ${rnKindWord(nextDoc.kind)} from the same call.`
     return say(
-      html`Submitted. Signed and on file. Email a copy is on the document if the store wants one.${remarked} ${next}`,
+      html`Submitted. Signed and on file. Email a copy is on the document if the store wants one.${remarkHtml(remarks)} ${next}`,
       'ok',
     )
   }
   /** Says that the call is complete, if it is. */
   const settled = visit === 'complete' ? ' All of this call’s paper is settled — the visit is complete.' : ''
   const origin = originUrl()
-  if (origin) return rnReturnTo(origin, `Submitted and signed.${settled}${remark && ` ${remark}`}`)
+  const { paid, warning } = remarks
+  if (origin) return rnReturnTo(origin, [`Submitted and signed.${settled}`, paid, warning].filter(Boolean).join(' '))
 
   toList()
   await load()
-  say(html`Submitted and signed.${settled}${remarked}`, 'ok')
+  say(html`Submitted and signed.${settled}${remarkHtml(remarks)}`, 'ok')
 }
 
 export function wireSubmit(): void {
