@@ -14,7 +14,7 @@ import {
 } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnRoleLabel, type Profile } from '../session/index.ts'
 import { $, assign, draw, html, rnMakeCollapsible } from '../theme/index.ts'
-import { readHand } from './hand/read.ts'
+import { readCounted, readHand } from './hand/read.ts'
 import { loadProducts } from './parts.ts'
 import { page } from './state.ts'
 import { show } from './views.ts'
@@ -130,6 +130,8 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   window.RN_CARD_SCREENS = true
   for (const card of ['handCard', 'soCard']) rnMakeCollapsible(card)
   if (page.LOC) void readWhoPulls(page.LOC.distributor_id)
+  // The notice about a called count shows with the page: later, it would push what is below it down.
+  await waitBriefly(readCounted())
   return true
 }
 

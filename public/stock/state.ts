@@ -54,6 +54,8 @@ export const page = {
   LOC: null as Location | null,
   /** Set when the distributor has asked for a count of this van. */
   COUNT_OPEN: null as { opened_at: string } | null,
+  /** How many parts of the van were counted since the distributor has asked for that; 0 also if nobody knows. */
+  COUNTED: 0,
   /** Whether reps may receive a load that the warehouse has not pulled. */
   REPS_PULL: true,
 

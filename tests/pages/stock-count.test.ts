@@ -78,6 +78,8 @@ function goneWithSheet(arrives: boolean): void {
 }
 
 test('a count, and the way out through a tab that asks for it to be posted', async () => {
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await settles(() => words('#handHead')).toMatch(/Count called .* — count the van and post it$/)
   await startCount({ A: '0', B: '2' })
   expect(
     await page
@@ -102,6 +104,10 @@ test('a count, and the way out through a tab that asks for it to be posted', asy
   await page.locator('#rnConfYes').click()
   await page.waitForURL(/visit\.html/)
   expect(await counts()).toEqual(['2 counted, 2 adjusted'])
+  await page.goto(`stock.html?t=${territory.id}`)
+  await settles(() => words('#handHead')).toMatch(
+    /^On hand · 1 part on hand Count called [\d/]+ — 2 parts counted since$/,
+  )
   expect(await moves()).toEqual([
     { part_no: 'A', qty: -5, counted: 0, expected: 5 },
     { part_no: 'B', qty: 5, counted: 2, expected: -3 },

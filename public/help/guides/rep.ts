@@ -62,7 +62,7 @@ export const rep: Guide = {
         html`Change any line. <kbd>Add parts</kbd> opens and closes the list of other parts. The arrows beside a part go to whole cases.`,
         html`Press <kbd>Save ticket</kbd>. The warehouse sees it at once; <kbd>Print</kbd> gives you a copy.`,
         html`Once the warehouse has pulled and verified it, it is on your van, and you don’t count it again. A pulled load that is still under <b>Loads waiting</b> is not there yet: press <kbd>Receive</kbd>, tick each line that you are handed, correct what came short, and press <kbd>Receive it</kbd>.`,
-        html`When your distributor calls a count, you see “Count called” beside “On hand”. Press <kbd>Count inventory</kbd> at the top, type what is there, and press <kbd>Post the count</kbd>. The notice stays until your distributor closes the count.`,
+        html`When your distributor calls a count, you see “Count called” beside “On hand”. Press <kbd>Count inventory</kbd> at the top, type what is there, and press <kbd>Post the count</kbd>. The notice then says how many parts you have counted, and goes when your distributor closes the count.`,
         html`<kbd>Catalog</kbd> at the top lists every product. Tap one for its prices.`,
       ],
       know: [

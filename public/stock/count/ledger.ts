@@ -4,7 +4,7 @@ import { whyNot } from '../../data/index.ts'
 import { client, unanswered } from '../../page/index.ts'
 import { numberIn } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
-import { showHand, type Balance } from '../hand/read.ts'
+import { readCounted, showHand, type Balance } from '../hand/read.ts'
 import { billOf, keyOf } from '../parts.ts'
 import { page, type CountMode } from '../state.ts'
 import { withSign } from './modes.ts'
@@ -54,6 +54,7 @@ export async function enterCount(): Promise<string | null> {
     client.rpc('rn_count_post', { p_id: id, p_location: page.LOC!.id, p_lines: rows }),
   )
   if (typeof said === 'string') return said
+  if (!said.moved) await readCounted()
   await showHand(said.hand)
   if (!said.moved) return null
   updateExpected()

@@ -31,7 +31,10 @@ export const addNotice = (notice: () => Markup | string | false): void => void n
 function countCalledNotice(): Markup | false {
   const day = new Date(page.COUNT_OPEN?.opened_at ?? NaN)
   if (page.WH || !page.COUNT_OPEN) return false
-  return html`<span class="pill gold">Count called${!Number.isNaN(day.getTime()) && ` ${day.getMonth() + 1}/${day.getDate()}`} — count the van and post it</span>`
+  const called = html`Count called${!Number.isNaN(day.getTime()) && ` ${day.getMonth() + 1}/${day.getDate()}`}`
+  return page.COUNTED
+    ? html`<span class="pill">${called} — ${counted(page.COUNTED, 'part')} counted since</span>`
+    : html`<span class="pill gold">${called} — count the van and post it</span>`
 }
 
 export function drawHeading(): void {

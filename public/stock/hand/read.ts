@@ -78,3 +78,11 @@ export const readHandLater = (): void => load.later(page.LOC!.id)
 
 /** Shows the stock as it came with the answer to a save, such as a posted count. */
 export const showHand = (hand: Balance[]): Promise<void> => load(page.LOC!.id, hand)
+
+/** Reads how many parts of the van were counted since the distributor has called for a count. */
+export async function readCounted(): Promise<void> {
+  if (!page.LOC || !page.COUNT_OPEN) return
+  const counts = client.from('rn_stock_moves').select('part_no').eq('location_id', page.LOC.id).eq('reason', 'count')
+  const { data } = await counts.gte('occurred_at', page.COUNT_OPEN.opened_at)
+  page.COUNTED = new Set(data?.map(({ part_no }) => keyOf(part_no))).size
+}
