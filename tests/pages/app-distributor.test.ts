@@ -734,6 +734,13 @@ describe('requests', () => {
       /^You raised this one, so somebody else has to approve it\. If nobody else can, add a rep \(role “Fieldhand”\) to this territory under Users\. Then decline/,
     )
     expect(await row(page, 'X-1').locator('small').innerText()).toContain('If nobody else can, decline this and')
+    // Whoever has a colleague has no need of that.
+    const colleague = await site.backend.login({ role: 'distributor_admin', distributor_id: marsh.id })
+    await page.reload()
+    await soon(() => row(page, 'X-1').locator('small').innerText()).toMatch(/has to approve it\.$/)
+    await sql('delete from profiles where id = $1', colleague.id)
+    await page.reload()
+    await soon(() => row(page, 'X-1').locator('small').innerText()).toContain('If nobody else can')
     answer(page, '')
     const way = await row(page, 'X-1').getByRole('link', { name: 'Inventory › Special orders' }).getAttribute('href')
     await pressIn(page, 'X-1', 'Decline')

@@ -59,16 +59,18 @@ const askedBy = ({ requested_by, raised_by }: { requested_by: string | null; rai
 const OWN_WORDS = 'You raised this one, so somebody else has to approve it'
 
 /**
- * Says below one's own request why Approve is off: a tablet doesn't show the button's title. An admin may be the only one who can approve. For a
- * special order the way out is the name of the territory's rep. If there is none, the admin adds one first.
+ * Says below one's own request why Approve is off: a tablet doesn't show the button's title. An admin without a colleague of the same role may be the
+ * only one who can approve. For a special order the way out is the name of the territory's rep. If there is none, the admin adds one first.
  */
 function ownNote({ kind, territory_id }: Row<'rn_open_requests'>): Markup {
   const hasRep = page.PROFS.some(
     ({ id, role, territory_id: own }) => own === territory_id && id !== page.ME?.id && rnRepsTerritory(role),
   )
   const addRep = html`add a rep (role “Fieldhand”) to this territory under <a href="app.html?v=orgusers">Users</a>. Then`
+  const hasColleague = page.PROFS.some(({ id, role }) => id !== page.ME?.id && role === page.ME?.role)
   const wayOut =
     kind === 'special_order' &&
+    !hasColleague &&
     (hasRep || !page.FAILED.has('profiles')) &&
     rnIsAdmin(page.ME?.role) &&
     html` If nobody else can, ${!hasRep && addRep} decline this and ask again under
