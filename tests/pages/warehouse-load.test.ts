@@ -323,11 +323,29 @@ test('parts that are typed one after the other are added with their own quantiti
     return pass()
   })
   await page.locator('#extraPart').focus()
-  for (const key of ['nope', 'Tab', '2', 'Enter', 'B', 'Tab', '3', 'Enter', 'K-100', 'Tab', '4', 'Enter'])
+  for (const key of [
+    'nope',
+    'Tab',
+    '2',
+    'Enter',
+    'B',
+    'Tab',
+    '3',
+    'Enter',
+    'Tab',
+    'Enter',
+    'K-100',
+    'Tab',
+    '4',
+    'Enter',
+  ])
     await (['Tab', 'Enter'].includes(key) ? page.keyboard.press(key) : page.keyboard.type(key))
   held.open()
-  await says(page, 'Not added yet: 2 × nope. K-100 added.', '#extraMsg')
+  await says(page, 'K-100 added.', '#extraMsg')
   expect(await lines()).toEqual(['A 12 null', 'B 3 null', 'K-100 4 null'])
+  expect(await words(page, '#extraMissed')).toBe('Not added: 2 × nope ✕')
+  await page.locator('#extraMissed button').click()
+  expect(await page.locator('#extraMissed').isVisible()).toBe(false)
 })
 
 describe('a stamp whose answer was lost', () => {

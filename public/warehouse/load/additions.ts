@@ -1,9 +1,10 @@
 // Parts that a rep asks for by phone after the load ticket was written. Each is a line of its own, and is fetched in the warehouse separately.
 import { batches, whyNot } from '../../data/index.ts'
-import { boxOf, client, tell, typedIn, type Tone } from '../../page/index.ts'
+import { boxOf, client, tell, typedIn } from '../../page/index.ts'
 import { numberIn, partKey, rnToday, tidy } from '../../session/index.ts'
-import { $, counted, noteButtonSwap, rnConfirm } from '../../theme/index.ts'
+import { $, counted, draw, html, noteButtonSwap, rnConfirm } from '../../theme/index.ts'
 import { page, whenChanged, type Load } from '../state.ts'
+import { isShowing } from '../views.ts'
 import { isShort, isUnpulledAddition, pulledQty, whyBlank, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { savePulled } from './save.ts'
@@ -23,18 +24,28 @@ interface Addition {
   qty: number
   /** A line that the load has for the same part already. */
   twin?: PullLine | undefined
-  /** Whether it could not be added, and somebody was typing the next part by then. */
-  isMissed: boolean
+  /** Whether it is still being added, or waits for its turn. If not, it was refused, or got no answer. */
+  isUnderWay: boolean
 }
 
 /** The parts that were typed and aren't known to be on their load. */
 let ADDITIONS: Addition[] = []
+/** Whether a part that was typed is still on its way. Whoever left the page now would lose it. */
+export const isAdding = (): boolean => ADDITIONS.some(({ isUnderWay }) => isUnderWay)
 
-/** Shows a message below the boxes. Before it stand the parts that could not be added while somebody was typing on: they may not have looked up. */
-function sayAdded(words: string, tone?: Tone): void {
-  const missed = ADDITIONS.filter(({ load, isMissed }) => isMissed && load === page.DOC?.id)
-  const list = missed.map(({ qty, typed }) => `${tidy(qty)} × ${typed}`).join(', ')
-  tell('extraMsg', missed.length ? `Not added yet: ${list}. ${words}` : words, missed.length ? 'bad' : tone)
+/** Lists the parts that were not added, because people type on without looking up. Each can be taken off. The one in the box has its message below it. */
+function drawMissed(): void {
+  const missed = ADDITIONS.filter(
+    ({ isUnderWay, load, typed }) => !isUnderWay && load === page.DOC?.id && typed !== typedIn('extraPart'),
+  )
+  $('extraMissed').hidden = !missed.length
+  draw(
+    $('extraMissed'),
+    html`Not added: ${missed.map(
+      ({ id, typed, qty }) =>
+        html`<button type="button" class="btn quiet sm" value="${id}" title="Take it off this list">${tidy(qty)} × ${typed} ✕</button>`,
+    )}`,
+  )
 }
 
 function sayAndFocus(words: string, box: string): void {
@@ -64,9 +75,10 @@ function noteAdded(addition: Addition, { part_no, qty_requested }: Pick<PullLine
   ADDITIONS = ADDITIONS.filter(one => one !== addition)
   // The boxes are emptied only if nobody is typing the next part already.
   if (typedIn('extraPart') === typed) for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
-  if (qty_requested !== qty) sayAdded(`${part_no} was already added: ${tidy(qty_requested)} of it.`)
+  if (qty_requested !== qty) tell('extraMsg', `${part_no} was already added: ${tidy(qty_requested)} of it.`)
   else
-    sayAdded(
+    tell(
+      'extraMsg',
       `${part_no} added${twin ? ` as a second line — ${tidy(twin.qty_requested)} was already on this load` : ''}.`,
       'ok',
     )
@@ -80,18 +92,11 @@ function lookForAdditions(): void {
   }
 }
 
-/** Adds a part to a load, by the number that was typed. */
-async function add({ id: loadId, distributor_id }: Load, typed: string, qty: number): Promise<void> {
-  /** An earlier press for the same part, which got no answer or was refused. */
-  const before = ADDITIONS.find(one => one.load === loadId && one.typed === typed)
-  const addition: Addition = { id: before?.id ?? crypto.randomUUID(), load: loadId, typed, qty, isMissed: false }
-  ADDITIONS = [...ADDITIONS.filter(one => one !== before), addition]
-  const fail = (words: string) => {
-    addition.isMissed = typedIn('extraPart') !== typed
-    if (isEditable()) sayAdded(words)
-    else say(words)
-  }
-  sayAdded('Looking it up…', 'busy')
+/** Adds a part to its load, by the number that was typed. */
+async function add({ id: loadId, distributor_id }: Load, addition: Addition): Promise<void> {
+  const { typed, qty } = addition
+  const fail = (words: string) => (isEditable() && isShowing('sheet') ? tell('extraMsg', words) : say(words))
+  tell('extraMsg', 'Looking it up…', 'busy')
   const product = await lookUp(typed, distributor_id)
   if (typeof product === 'string') return fail(product)
   const { part_no } = product
@@ -123,7 +128,18 @@ async function addPartToLoad(): Promise<void> {
   boxOf('extraPart').focus()
   boxOf('extraPart').select()
   const load = page.DOC!
-  await inTurn(() => add(load, typed, qty))
+  /** An earlier press for the same part. */
+  const before = ADDITIONS.find(one => one.load === load.id && one.typed === typed)
+  // Somebody has pressed again because the answer takes its time.
+  if (before?.isUnderWay && before.qty === qty) return
+  const isAgain = before && !before.isUnderWay
+  const id = isAgain ? before.id : crypto.randomUUID()
+  const addition: Addition = { id, load: load.id, typed, qty, isUnderWay: true }
+  ADDITIONS = [...ADDITIONS.filter(one => !isAgain || one !== before), addition]
+  await inTurn(() => add(load, addition)).finally(() => {
+    addition.isUnderWay = false
+    drawMissed()
+  })
   // The second half of a double press must not count: the box is empty by now, so the page would ask which part to add.
   noteButtonSwap()
 }
@@ -184,6 +200,14 @@ export function wireAdditions(): void {
   $('extraQty').addEventListener('keydown', ({ key }) => {
     if (key === 'Enter') void addPartToLoad()
   })
-  whenChanged(['load'], lookForAdditions)
+  whenChanged(['load'], () => {
+    lookForAdditions()
+    drawMissed()
+  })
+  $('extraPart').addEventListener('input', drawMissed)
+  $('extraMissed').addEventListener('click', ({ target }) => {
+    ADDITIONS = ADDITIONS.filter(({ id }) => id !== (target as HTMLButtonElement).value)
+    drawMissed()
+  })
   $('addedPull').addEventListener('click', () => void markAddedPulled())
 }

@@ -4,7 +4,7 @@ import { $ } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
 import { page } from '../state.ts'
 import { backToQueue, isShowing } from '../views.ts'
-import { wireAdditions } from './additions.ts'
+import { isAdding, wireAdditions } from './additions.ts'
 import { wireDiscard } from './discard.ts'
 import { hasUnsavedQtys, keepTyped } from './lines.ts'
 import { readRiders } from './riders.ts'
@@ -37,7 +37,7 @@ export function wireLoad(): void {
   wireWheel($('pullSheet'))
   for (const wire of [wireUndo, wireSignatures, wireDiscard, wireAdditions]) wire()
   $('sheetSave').addEventListener('click', () => void withButtonsOff(savePulled))
-  guardUnsavedWork({ isDirty: hasUnsavedQtys })
+  guardUnsavedWork({ isDirty: () => hasUnsavedQtys() || isAdding() })
   $('sheetBack').addEventListener('click', backToQueue)
   $('sheetPrint').addEventListener('click', () => window.print())
   $('crumbSheet').addEventListener('click', event => {
