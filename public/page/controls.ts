@@ -99,6 +99,8 @@ export function onDateChosen(id: string, act: () => unknown): void {
   let pauseTimer: number | undefined
   const endTyping = () => {
     if (pauseTimer === undefined) return
+    // A year that was typed with two digits is corrected when the box is left, and then reported once more.
+    if (boxOf(id).value.startsWith('00') && boxOf(id) === document.activeElement) return
     clearTimeout(pauseTimer)
     pauseTimer = undefined
     isTyping = false
