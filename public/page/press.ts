@@ -42,3 +42,18 @@ for (const end of ['pointerup', 'mouseup', 'pointercancel'] as const)
     true,
   )
 addEventListener('click', ({ target }) => runWaiting(target as Node), true)
+
+// What has waited may have opened a question, or locked the view while another week is read. Then the press does nothing: its button still belongs to
+// what the person has just left. This has to be a listener of its own, because only between two listeners the page gets to lock the view.
+addEventListener(
+  'click',
+  event => {
+    const target = event.target as Element
+    const question = document.querySelector('dialog:modal')
+    if (event.isTrusted && (target.closest('[inert]') || (question && !target.closest('dialog:modal')))) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+  },
+  true,
+)
