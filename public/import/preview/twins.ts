@@ -1,5 +1,5 @@
-// New part numbers that differ from one on file only by leading zeros. They may have lost these zeros in a spreadsheet, or be parts of their own: the
-// page asks.
+// New part numbers that differ from one on file only by leading zeros, or that are the short number of one. They may mean that part, or be parts of
+// their own: the page asks.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import type { Parsed } from '../workbook/read.ts'
@@ -9,7 +9,7 @@ import type { Spelled } from '../workbook/spelling.ts'
 export const unchosenTwins = ({ notes: { twins } }: Parsed): string[] =>
   [...twins.keys()].filter(written => !page.MEANT.has(written))
 
-/** Takes each new number for the part on file that differs from it only by leading zeros. If several do, somebody has to choose. */
+/** Takes each new number for the part on file that it may mean. If it may mean several, somebody has to choose. */
 export function chooseOnFile({ notes: { twins } }: Parsed): void {
   for (const [written, [twin, ...others]] of twins) if (!others.length) page.MEANT.set(written, twin!.part_no)
 }
@@ -31,7 +31,7 @@ export function askTwins(parsed: Parsed): Markup | false {
   if (!twins.length) return false
   const [are, they] = twins.length === 1 ? ['is', 'it is'] : ['are', 'they are']
   return html`<div class="twins">
-    <p class="gold"><b>${counted(twins.length, 'part number')} ${are} new, but on file with other zeros</b>: a spreadsheet drops the leading ones.
+    <p class="gold"><b>${counted(twins.length, 'part number')} ${are} new, but may be on file</b>, with other zeros or as a short number.
       Say which ${they}.</p>
     ${twins.length > 1 && html`<button type="button" id="allOnFile" class="btn sm">All are on file</button>`}
     <ul>${twins.map(lineOf)}</ul></div>`

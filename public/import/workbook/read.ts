@@ -169,26 +169,29 @@ export function readTabs(
         return kind === wanted ? rows.map(row => partKey(textIn(row[column]))) : []
       }),
     )
+  /** Finds the part on file that a short number may mean. The page asks, because it may also be the number of a new part. */
+  const lengthened = lengthen(catalogue, [numbersOn('list'), numbersOn('oem')])
   /**
    * Functions that look up a part number of the workbook in the catalogue. `fold`: one from a price list or the tab "OEM Master" (`list`), or from a
    * tab that is priced for one group of dealers (`matrix`). `spelled`: one with other capitals or blanks. `twinsOf`: parts that differ from it only by
    * leading zeros.
    */
   const [fold, spelled, twinsOf] = [
-    { matrix: foldOnto(catalogue), list: lengthen(catalogue, [numbersOn('list'), numbersOn('oem')]) },
+    { matrix: foldOnto(catalogue), list: (part_no: string) => ({ part_no, isNew: lengthened(part_no).isNew }) },
     asSpelled(catalogue),
     twinsIn(catalogue),
   ]
-  /** The catalogue's part number for one of the workbook. If some on file differ only by leading zeros, it is the one that somebody has chosen. */
+  /** The catalogue's part number for one of the workbook. If it may mean a part with another number, that is the one that somebody has chosen. */
   const partOf = (written: string) => {
     const part = spelled(written)
-    const twins = twinsOf(part)
+    const long = lengthened(part).part_no
+    const twins = long === part ? twinsOf(part) : catalogue.filter(({ part_no }) => part_no === long)
     if (twins.length) PARSED.notes.twins.set(part, twins)
     return (twins.length && meant.get(part)) || part
   }
   for (const tab of tabs) {
     if (tab.kind === 'skipped' || tab.kind === 'history') PARSED.notes[tab.kind].push(tab.name)
-    if (tab.kind === 'oem') tab.n = readOem(tab, PARSED, part => partOf(fold.list(part).part_no))
+    if (tab.kind === 'oem') tab.n = readOem(tab, PARSED, partOf)
     if (tab.kind === 'list' || tab.kind === 'matrix') tab.n = readList(tab, PARSED, fold[tab.kind], partOf)
   }
   for (const part of PARSED.oem.keys()) {
