@@ -81,15 +81,20 @@ const PRESS_AGAIN = 'Press again when you are back in signal: nothing is written
 /** The same for a box that is saved when somebody leaves it. */
 export const SEE_LATER = 'You will see once you are back in signal.'
 
-/** The message for a write that got no answer. `next`: what to do about it. */
-export const noAnswer = (next = PRESS_AGAIN): string => `No answer, so it may or may not have gone through. ${next}`
+/** The message for a write that got no answer. `next`: what to do about it. `what`: what may or may not be done. */
+export const noAnswer = (next = PRESS_AGAIN, what = 'it'): string =>
+  `No answer, so ${what} may or may not have gone through. ${next}`
 
 /**
  * The message for a write that failed: `failed`, and the reason (`why`), which may also be a sentence that ends with it. If nothing answered, the write
- * may have been done all the same, so the message is that of `noAnswer`.
+ * may have been done all the same. Then the message says only that, and what was done before: “Saved” of “Saved, but the people failed”.
  */
-export const whyNot = (failed: string, why: string, next?: string): string =>
-  why.endsWith(NO_SIGNAL) ? noAnswer(next) : [failed, why].filter(Boolean).join(': ')
+export function whyNot(failed: string, why: string, next?: string): string {
+  const words = [failed, why].filter(Boolean).join(': ')
+  if (!words.endsWith(NO_SIGNAL)) return words
+  const done = /([^:]+?),? but [^:]*: [^:]*$/.exec(words)?.[1]?.trim()
+  return done ? `${done[0]!.toUpperCase()}${done.slice(1)}. ${noAnswer(next, 'the rest')}` : noAnswer(next)
+}
 
 /** The message when a login may not change a row. The database then leaves the row as it is, without an error. */
 export const NOT_ALLOWED = 'this login may not change this'

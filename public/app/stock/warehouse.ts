@@ -1,4 +1,5 @@
 // The card “Warehouse”: says how many parts lie in the distributor's warehouse, or lets an admin create one.
+import { whyNot } from '../../data/index.ts'
 import { boxOf, client, onSubmit, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -41,7 +42,7 @@ async function createWarehouse(): Promise<void> {
       .select('id, kind, name, territory_id, active')
       .single(),
   )
-  if (error) return tell('whMsg', `Could not create it: ${error.message}`)
+  if (error) return tell('whMsg', whyNot('Could not create it', error.message))
   tell('whMsg', `Created ${data.name}. It now pulls all loads, unless Settings let reps pull their own.`, 'ok')
   page.PLACES = { locs: [...(page.PLACES?.locs ?? []), data], hand: page.PLACES?.hand ?? [] }
   await changed('warehouse')

@@ -1,4 +1,5 @@
 // The panel in which people put together groups of dealers.
+import { whyNot } from '../../data/index.ts'
 import { boxOf, guardUnsavedWork, tell, withViewLocked } from '../../page/index.ts'
 import { askDiscard, contains, rnCanWork } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, redraw, rnConfirm } from '../../theme/index.ts'
@@ -115,7 +116,7 @@ async function save(): Promise<void> {
   if (!draft.name.trim()) return tell('groupMsg', 'Give the group a name.')
   if (!draft.members.size) return tell('groupMsg', 'Tick at least one dealer.')
   const { problem, saved } = await saveGroup(draft)
-  if (problem) return tell('groupMsg', `Could not save: ${problem}${/[.!?]$/.test(problem) ? '' : '.'}`)
+  if (problem) return tell('groupMsg', whyNot('Could not save', problem))
   await loadGroups(saved)
   await showGroup(page.GROUPS.find(({ name }) => name === saved!.name)?.id ?? null)
 }
@@ -124,7 +125,7 @@ async function remove(): Promise<void> {
   const { saved } = draft
   if (!(await rnConfirm(`Delete the group "${saved!.name}"? The dealers stay; only the list goes.`))) return
   const problem = await withViewLocked('groupPanel', () => deleteGroup(saved!))
-  if (problem) return tell('groupMsg', `Could not delete: ${problem}`)
+  if (problem) return tell('groupMsg', whyNot('Could not delete', problem))
   page.GROUPS = page.GROUPS.filter(({ id }) => id !== saved!.id)
   await loadGroups()
   chooseGroup(chosen.group)

@@ -1,4 +1,5 @@
 // Deletes a document that is still a draft: it has moved no goods, so no record of it is kept.
+import { whyNot } from '../../data/index.ts'
 import { client, withButtonOff } from '../../page/index.ts'
 import { paymentWords, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, rnConfirm } from '../../theme/index.ts'
@@ -38,7 +39,7 @@ async function delDoc(doc: Doc): Promise<void> {
     await readAgain(doc)
     return say(page.SHOWING?.status === 'draft' ? CHANGED : 'This is no longer a draft — reloading it.')
   }
-  if (why) return say(`Could not delete: ${why}`)
+  if (why) return say(whyNot('Could not delete', why))
   const words = `Deleted the draft ${rnDocName(doc)}.`
   if (!originUrl()) await load()
   if (page.SHOWING?.id === doc.id) backToList(words)

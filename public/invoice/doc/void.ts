@@ -1,5 +1,6 @@
 // Voids a document that isn't a draft any more. The other open documents of its call are deleted or voided with it, because the goods of a call go
 // out in one delivery.
+import { whyNot } from '../../data/index.ts'
 import { askKeptOn, client, withButtonOff } from '../../page/index.ts'
 import { isHanded, isInked, paymentWords, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
@@ -171,7 +172,7 @@ export const signedStayWords = (signed: Sibling[]): Markup | false =>
 /** Answers what to tell the rep when a document was not voided. If it has changed meanwhile, it is read again first. */
 async function refusalMessage(doc: Doc, why: string): Promise<SayArguments> {
   if (why === CHANGED) await readAgain(doc)
-  return [why === CHANGED ? why : `Could not void: ${why}`]
+  return [why === CHANGED ? why : whyNot('Could not void', why)]
 }
 
 async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<SayArguments> {

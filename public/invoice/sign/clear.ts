@@ -1,4 +1,5 @@
 // Clears the signature of a document. The database keeps a record of that.
+import { whyNot } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { isInked } from '../../session/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
@@ -38,6 +39,6 @@ export async function clearSign(doc: Doc): Promise<void> {
   await readAgain(doc)
   // An earlier press may have cleared the signature, and only its answer got lost.
   const isCleared = !refusal(answer) || (page.SHOWING?.id === doc.id && !isInked(page.SHOWING))
-  if (!isCleared) say(error ? `Could not clear: ${error.message}` : CHANGED)
+  if (!isCleared) say(error ? whyNot('Could not clear', error.message) : CHANGED)
   else if (!isLeft(doc)) say('Signature cleared.', 'ok')
 }

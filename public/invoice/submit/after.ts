@@ -1,4 +1,5 @@
 // Submits the document on screen, offers to undo that, and opens another document of the call or leaves the document.
+import { whyNot } from '../../data/index.ts'
 import type { CallPaper, PaperView, Signed } from '../../data/index.ts'
 import { isInked, rnDocName, rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'
@@ -22,7 +23,7 @@ async function submitShown(): Promise<void> {
   const answer = await submit([own], { docs: [{ id: doc.id, mark }] })
   if (!answer) return
   const { data: signed, error } = answer
-  if (!signed) return say(`Could not submit: ${error!.message}`)
+  if (!signed) return say(whyNot('Could not submit', error!.message))
   if (signed.stops) return say(notEnoughWords(signed, true))
   if (!signed.moved.includes(doc.id)) return finishSubmit(signed, [doc.id])
   await showPaper(signed.paper)

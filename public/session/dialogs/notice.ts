@@ -1,5 +1,5 @@
 // The one dialog that puts a notice on the reps' calendars, changes it and takes it off again.
-import { noAnswer, NOT_ALLOWED, REMOVE_AGAIN, saveRows, type Client, type Row } from '../../data/index.ts'
+import { noAnswer, NOT_ALLOWED, REMOVE_AGAIN, saveRows, whyNot, type Client, type Row } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { usDay } from '../figures.ts'
 import { openDialog } from './overlay.ts'
@@ -195,7 +195,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
       saveRows(client, 'rn_calendar_events', [row], undefined, REMOVE_AGAIN),
     )
     const why = error && (error.message === NOT_ALLOWED ? notAllowed : error.message)
-    if (why) return say(why)
+    if (why) return say(whyNot('', why))
     dialog.result = { action: 'deleted', title }
     dialog.close()
   }

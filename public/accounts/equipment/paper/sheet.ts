@@ -1,5 +1,5 @@
 // Shows an agreement or a receipt on the screen, as the sheet that is printed and signed.
-import { whyNot } from '../../../data/index.ts'
+import { SEE_LATER, whyNot } from '../../../data/index.ts'
 import { client, tell } from '../../../page/index.ts'
 import { closeModal, openModal } from '../../../session/index.ts'
 import { rnPaperHtml, rnPaperStyle } from '../../../paper/index.ts'
@@ -104,7 +104,7 @@ async function printPaper(): Promise<void> {
     .select()
   if (answer.data?.[0]) await replacePaper(kind, answer.data[0])
   if (onScreen.AGR_SHOWING?.id !== paper.id) return
-  if (answer.error) return tell('paperMsg', whyNot('Printed, but could not stamp it', answer.error.message))
+  if (answer.error) return tell('paperMsg', whyNot('Printed, but could not stamp it', answer.error.message, SEE_LATER))
   if (answer.data[0]) onScreen.AGR_SHOWING = answer.data[0] as MachinePaper
   tell(
     'paperMsg',
