@@ -101,7 +101,7 @@ export function wireGridKeys(
     if (next && isFigure(next) && !next.disabled) goTo(next)
   }
 
-  passOverButtons(body, { boxes })
+  passOverButtons(body)
   body.addEventListener('keydown', onKey)
   body.addEventListener('pointerdown', () => {
     anchor = null

@@ -1,25 +1,18 @@
 // Where people type row by row, Tab leads from box to box, and passes over the buttons beside the boxes. A figure that is typed on a button would be
 // lost, and the next ones would go to other rows; a blank would press the button. Alt with the Down or Up key leads to the buttons of a row.
 
-interface RowOptions {
-  /** Selector of the rows. */
-  rows?: string
-  /** Selector of the boxes. Ticks that aren't among them count as buttons. */
-  boxes?: string
-}
-
-/** Call it once for a list: its rows may be redrawn. In a row without a box to type into, Tab stops at the buttons as anywhere else. */
-export function passOverButtons(list: HTMLElement, { rows = 'tr', boxes = 'input' }: RowOptions = {}): void {
+/**
+ * Call it once for a list: its rows may be redrawn. In a row without a box to type into, Tab stops at the buttons as anywhere else. `rows`: selector of the
+ * rows.
+ */
+export function passOverButtons(list: HTMLElement, rows = 'tr'): void {
   /** The row of an element, if it has a box to type into. A table in a row has rows of its own. */
   function rowOf(one: Element): Element | null {
     const row = one.closest(rows)
     const box = row?.querySelector('input:enabled:not([type=checkbox], [type=radio])')
     return box && box.closest(rows) === row ? row : null
   }
-  const buttonsIn = (part: Element) =>
-    [...part.querySelectorAll<HTMLElement>('button, a[href], [type=checkbox]')].filter(
-      one => !one.matches(boxes) && rowOf(one),
-    )
+  const buttonsIn = (part: Element) => [...part.querySelectorAll<HTMLElement>('button, a[href]')].filter(rowOf)
 
   /** Goes to the next button of the row (1) or to the one before (-1), round and round. */
   function goToButton(row: Element, from: Element, step: 1 | -1): void {

@@ -571,7 +571,9 @@ test('what is ticked comes back when an iPad has dropped the page, but no load t
   const ticks = () =>
     page.locator('#loadRows [data-tick]').evaluateAll(all => all.map(tick => (tick as HTMLInputElement).checked))
   await openIt()
-  await page.locator('#loadRows [data-tick]').first().check()
+  // Tab leads from “Select all” to the first line's tick.
+  await page.locator('#loadHead input').focus()
+  for (const key of ['Tab', 'Space']) await page.keyboard.press(key)
   await drop(page)
   await says('What you typed here before is back. It isn’t saved yet. Drop it')
   expect(await ticks()).toEqual([true, false])

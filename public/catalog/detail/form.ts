@@ -140,7 +140,7 @@ export function wireForm(): void {
 
 /** Adds and removes kit rows, and marks part numbers that the catalogue doesn't know. */
 function wireBom(): void {
-  passOverButtons($('kit'), { rows: '.line' })
+  passOverButtons($('kit'), '.line')
   $('kit').addEventListener('change', event => {
     const box = event.target as HTMLInputElement
     if (!box.matches('[data-part]')) return

@@ -97,7 +97,7 @@ function drawMisc(): void {
 
 export function wireMisc(): void {
   const lineAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-receipt]')
-  passOverButtons($('miscRows'), { rows: '.line' })
+  passOverButtons($('miscRows'), '.line')
   $('miscRows').addEventListener('input', ({ target }) => {
     const row = lineAt(target)!
     const [what, amount] = boxesOf(row)

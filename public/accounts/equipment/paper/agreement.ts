@@ -220,7 +220,7 @@ export function wireAgreement(): void {
     $('agreeShowOld').hidden = true
     $('agreePick').querySelector('input')?.focus()
   })
-  passOverButtons($('agreeNew'), { rows: '.machine' })
+  passOverButtons($('agreeNew'), '.machine')
   $('agreeNew').addEventListener('click', event => {
     const remove = (event.target as Element).closest('[data-remove]')
     if (!remove) return
