@@ -84,6 +84,8 @@ function makePad(): HTMLElement {
     event.preventDefault()
     const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key
     if (key) press(key)
+    // A page may also send a press on Done later, without a finger (`catalog/detail/walk.ts`).
+    if (key === 'Done' && event.isTrusted) eatNextClick()
   })
   // On a tablet that is turned the keypad has another height.
   addEventListener('resize', () => {
@@ -175,7 +177,6 @@ function press(key: string): void {
     commit()
     hide()
     box.blur()
-    eatNextClick()
   } else {
     type(box, key)
   }
