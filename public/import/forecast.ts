@@ -142,7 +142,7 @@ export function forecast(
       const early = earlyPrice(said, ownPrices, today, parsed.priceFrom)
       if (early) plan.early.push(early)
       const follower = ownPrices.find(row => row.effective_from > from && !isAsSaid(said, row))
-      if (follower && parsed.withPricing)
+      if (follower && parsed.withPricing && !isAsSaid(said, price))
         plan.followed.push({ day: follower.effective_from, part: `${part} (${name})` })
       if (next === null && (price?.price ?? null) !== null) plan.ended.push(`${part} (${name})`)
       /** Each incentive as the workbook says it, and as it is now. */

@@ -1,9 +1,9 @@
 // A territory's payouts, ready to paste into the bank's workbook.
 import { money, usDate } from '../../session/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { $, capital, draw, html, type Markup } from '../../theme/index.ts'
 import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
 import { amountsCopied, copiedNote, setLists } from './copies.ts'
-import { payRowsFrom, totalsOf } from './rows.ts'
+import { linesWords, payRowsFrom, totalsOf } from './rows.ts'
 import { heldNote, otherWeekNote, pasteTable } from './table.ts'
 
 /** The list that is pasted into the bank's workbook, with its sums and notes. */
@@ -17,7 +17,7 @@ function pasteCard(week: string): Markup {
       <h2>Payouts for processing</h2>
       <span class="spacer"></span>
       <button type="button" class="btn go" data-copy="payTable">Copy for spreadsheet</button>
-      <p class="sub">One line per person per type, or several if the bank may have part of the amount already. Copies as tab-separated, ready to paste.</p>
+      <p class="sub">${capital(linesWords(rows))}. Copies as tab-separated, ready to paste.</p>
     </div>
     ${otherWeekNote(page.LINES, week)}${copiedNote()}
     <div class="scroll">${pasteTable(rows, week)}</div>

@@ -32,6 +32,12 @@ export const forPaste = ({ method }: Pick<Payout, 'method'>): boolean => method 
 export const payeeOf = ({ employee_id, payee_name }: Pick<Payout, 'employee_id' | 'payee_name'>): string =>
   employee_id ?? payee_name
 
+/** What is said of the list: how many lines there are for each person. */
+export const linesWords = (rows: PayRow[]): string =>
+  new Set(rows.map(({ key }) => key)).size < rows.length
+    ? 'one line per person per type, or several if the bank may have part of the amount already'
+    : 'one line per person per type'
+
 /** The number of the card on which somebody gets their payouts; blank if what was typed for it can't be one. */
 export function accountOf(person: Payout['rn_account_employees']): string {
   const written = person?.account_number?.trim() ?? ''

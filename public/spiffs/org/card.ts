@@ -3,7 +3,7 @@ import { scopeWords } from '../../page/index.ts'
 import { money, sum } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { amountsCopied, copiedNote, setLists } from '../bank/copies.ts'
-import { totalsOf, type PayRow } from '../bank/rows.ts'
+import { linesWords, totalsOf, type PayRow } from '../bank/rows.ts'
 import { accountCell, heldNote, nameCell, otherWeekNote, pasteTable, typeTag } from '../bank/table.ts'
 import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
 import { entriesOf, type TerritoryPayouts } from './entries.ts'
@@ -65,8 +65,8 @@ function orgPayCard(entries: TerritoryPayouts[], week: string): Markup {
       <h2>Payouts for processing — ${scopeWords(page)}</h2>
       <span class="spacer"></span>
       <button type="button" class="btn go" data-copy="payTable"${!rows.length && html` disabled`}>${copyWords()}</button>
-      <p class="sub">Incentives are paid <b>weekly</b> whatever the check-in period is. The copy is one line per person per type, or
-        several if the bank may have part of the amount already, in the same format a rep's copy produces — no territory column, because the bank file has none.</p>
+      <p class="sub">Incentives are paid <b>weekly</b> whatever the check-in period is. The copy is ${linesWords(rows)}, in the same
+        format a rep's copy produces — no territory column, because the bank file has none.</p>
     </div>
     ${otherWeekNote(page.LINES, week)}${copiedNote()}
     <div class="scroll"><table id="orgPayTbl" data-nosort>
