@@ -75,7 +75,7 @@ export function setUpYears(): void {
     for (const type of ['input', 'change']) box.dispatchEvent(new Event(type, { bubbles: true }))
   }
   addEventListener('blur', correct, true)
-  addEventListener('keydown', event => void (event.key === 'Enter' && correct(event)), true)
+  addEventListener('keydown', event => event.key === 'Enter' && correct(event), true)
 }
 
 /** The boxes for which a touch screen opens its keyboard. */

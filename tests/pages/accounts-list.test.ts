@@ -408,7 +408,7 @@ describe('a new account', () => {
     site.line.by(losing('rn_account_settings'))
     await press(page)
     await settles(() => text(page, '#createMsg')).toBe(
-      'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+      'Account created. No answer, so the rest may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
     )
     site.line.by()
     await page.locator('#m_phone').fill('')

@@ -346,7 +346,9 @@ describe('a save', () => {
       await page.locator('#f_people [data-column=name]').last().fill(what)
       site.line.by(what === 'lost' ? losing('rn_account_contacts') : refusing('rn_account_contacts', 'POST'))
       expect(await save(page)).toMatch(
-        what === 'lost' ? /^No answer, so it may or may not / : /^Settings saved, but the people failed: out of order$/,
+        what === 'lost'
+          ? /^Settings saved. No answer, so the rest may or may not /
+          : /^Settings saved, but the people failed: out of order$/,
       )
       site.line.by()
       expect(await settings('phone')).toEqual([what])
@@ -397,7 +399,7 @@ test('terms that a rep may not change are asked for, corrected, withdrawn and de
   await type(page, { terms: 'COD', phone: '1' })
   site.line.by(losing('rn_term_changes'))
   expect(await save(page)).toBe(
-    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+    'Settings saved. No answer, so the rest may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
   )
   site.line.by()
   expect(await save(page)).toBe(

@@ -830,7 +830,7 @@ test('a request that got no answer is withdrawn with its figure, and one that ca
   site.line.by(losing('rn_spiff_changes'))
   await box(page, 'advisor_incentive').fill('7')
   expect(await save(page)).toBe(
-    'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
+    'The shelf saved. No answer, so the rest may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
   )
   site.line.by()
   await box(page, 'advisor_incentive').fill('5')

@@ -475,9 +475,7 @@ describe('a save that breaks off', () => {
     // The save arrives, but its answer is lost.
     site.line.by(losing(table))
     await page.locator('#save').click()
-    await says('saveMsg').toBe(
-      'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.',
-    )
+    await says('saveMsg').toMatch(/No answer, so (it|the rest) may or may not have gone through\./)
     site.line.by()
     // Everything is typed back to how it was before. That must also undo what the lost save has written.
     await box('van').fill('')

@@ -202,6 +202,18 @@ test('counts that are typed right after another week’s date do not go to the f
   await settles(paid).toEqual(['Amy Lee 2 8 card 2026-10-02'])
 })
 
+test('Save, pressed right after another week’s date was typed, saves nothing behind the question that comes', async () => {
+  const page = await open()
+  await cell(page, 'Amy Lee', 'service').fill('2')
+  await page.locator('#spiffWeek').focus()
+  await page.keyboard.type('10022026')
+  await page.locator('#spiffSave').click()
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await settles(() => page.locator('#spiffWeek').inputValue()).toBe('2026-10-02')
+  await quiet(page)
+  expect(await paid()).toEqual([])
+})
+
 test('a tablet that sleeps over the end of a week goes on in the week that was being counted, and a link leads to the present one', async () => {
   // The clock of the tests replaces `performance`, which tells the page whether it was opened by a link.
   const tablet = await device({ who: rep })

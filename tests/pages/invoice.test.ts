@@ -418,7 +418,7 @@ test('a void goes on where its answers got lost', async () => {
   })
   await more('Take this delivery myself')
   await answer('Yes')
-  await settles(said).toMatch(/^Could not void: /)
+  await settles(said).toMatch(/^No answer, so it may or may not /)
   expect(await statuses()).toEqual(['VOD-000001 void', 'VOD-000002 ordered'])
   site.line.by(refusing('rpc/rn_call_carry', 'POST'))
   await settles(() => page.evaluate(() => window.RN_DATA!.wasOffline)).toBe(false)

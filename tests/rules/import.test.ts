@@ -301,23 +301,26 @@ describe('a workbook', () => {
     expect([...notes.newParts]).toEqual(['S1', 'N-1'])
     expect(notes.dupes).toBe(1)
 
-    // On a plain list, only a short number is read as another one, and only if nothing speaks for two parts.
+    // On a plain list, a short number may mean the part on file, unless something speaks for two parts. Somebody says whether it does.
     const shorts = [spelled('0050'), spelled('60'), ...['50', '60', '70'].map(short => spelled(`${short}-5`, short))]
     const list = read(
       {
         A: [['Item'], ...['12*5', 'k7', 'S1', '50', '60', '70', '70-5'].map(part => [part])],
         'OEM Master': [['Item'], ['K7'], ['70']],
       },
-      { catalogue: [...catalogue, ...shorts] },
+      { catalogue: [...catalogue, ...shorts], meant: new Map([['k7', 'K7-5']]) },
     )
     expect([...list.lists.get('A')!.keys()]).toEqual(['12*5', 'K7-5', 'S1', '50', '60', '70', '70-5'])
-    expect([[...list.notes.newParts], [...list.notes.twins.keys()]]).toEqual([['S1', '70'], ['50']])
+    expect([[...list.notes.newParts], [...list.notes.twins.keys()]]).toEqual([
+      ['S1', '70'],
+      ['k7', '50'],
+    ])
     expect([...list.oem.keys()]).toEqual(['K7-5', '70'])
     // The list may have the whole number, and "OEM Master" the short one. But where one tab has both, they are two parts.
     const oemOf = (list: string, ...oem: string[]) => [
       ...read(
         { A: [['Item'], [list]], 'OEM Master': [['Part #'], ...oem.map(part => [part])] },
-        { catalogue },
+        { catalogue, meant: new Map([['K7', 'K7-5']]) },
       ).oem.keys(),
     ]
     expect([oemOf('K7-5', 'K7'), oemOf('K7-5', 'K7', 'K7-5')]).toEqual([['K7-5'], ['K7', 'K7-5']])

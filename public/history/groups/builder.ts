@@ -1,5 +1,5 @@
 // The panel in which people put together groups of dealers.
-import { whyNot } from '../../data/index.ts'
+import { NO_SIGNAL, whyNot } from '../../data/index.ts'
 import { boxOf, guardUnsavedWork, tell, withViewLocked } from '../../page/index.ts'
 import { askDiscard, contains, rnCanWork } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, redraw, rnConfirm } from '../../theme/index.ts'
@@ -116,7 +116,11 @@ async function save(): Promise<void> {
   if (!draft.name.trim()) return tell('groupMsg', 'Give the group a name.')
   if (!draft.members.size) return tell('groupMsg', 'Tick at least one dealer.')
   const { problem, saved } = await saveGroup(draft)
-  if (problem) return tell('groupMsg', whyNot('Could not save', problem))
+  if (problem)
+    return tell(
+      'groupMsg',
+      whyNot('Could not save', `${problem}${/[.!?]$/.test(problem) || problem.endsWith(NO_SIGNAL) ? '' : '.'}`),
+    )
   await loadGroups(saved)
   await showGroup(page.GROUPS.find(({ name }) => name === saved!.name)?.id ?? null)
 }
