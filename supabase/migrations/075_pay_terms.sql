@@ -3,6 +3,18 @@
 alter table rn_invoices add signed_pay_method text check (signed_pay_method in ('net30', 'check', 'cash', 'card'));
 call private.guard_figures('rn_invoices');
 
+-- A view's `*` means the columns that were there when it was made.
+create or replace view rn_sheet_documents with (security_invoker = true) as
+select id, distributor_id, account_id, visit_id, kind, case when off_week is null then status else 'signed' end as status, doc_date,
+       sheet_week as week_ending, document_no, created_at, signed_at, signed_on_paper or off_week is not null as signed_on_paper, delivered_at,
+       case when off_week is null then voided_at end as voided_at, times
+from (
+  select *, week_ending as sheet_week, 1 as times from rn_invoices where claim_week is null
+  union all
+  select *, claim_week, 1 from rn_invoices where claim_week is not null
+  union all
+  select *, off_week, -1 from rn_invoices where off_week > coalesce(claim_week, week_ending)) d;
+
 -- How a store pays by its settings, whoever is signed in: drivers have paper signed, and can't read the settings. `rnPayMethodOf` says the same on the
 -- pages.
 create function private.pay_method_of(store uuid) returns text

@@ -379,6 +379,7 @@ describe('freeze', () => {
     signed_on_paper: [true, ink],
     received_by: ['Sam', ink],
     paid_by: ['cash', ink],
+    signed_pay_method: ['cash', ['kept', 'no', 'no', 'no', 'no', 'no']],
     // Without ink there is no moment of signing, and no signature to name.
     signed_at: [time, ['kept', 'kept', 'kept', 'no', 'no', 'no']],
     ink_id: [randomUUID(), ['kept', 'kept', 'kept', 'no', 'no', 'no']],

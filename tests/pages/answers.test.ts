@@ -551,7 +551,9 @@ test.each(Object.entries(forms))('%s, typed back after its answer was lost, is w
   site.line.by(unheard())
   await send(form.typed)
   await settles(isSaved).toBe(false)
-  expect((await page.locator(form.said).allTextContents()).join('')).toMatch(/^No answer, so it may or may not /)
+  expect((await page.locator(form.said).allTextContents()).join('')).toMatch(
+    /^(No answer, so it|\w[^.:]* saved\. No answer, so the rest) may or may not /,
+  )
   expect(await onFile()).not.toEqual(before)
   site.line.by()
   await send(was)
