@@ -74,8 +74,9 @@ async function see(play: Play, tab: Tab, sight: Sight, isAnew = false): Promise<
   play.log.push(`  ${sight.question}: ${choice}`)
   const before = savedOf(play, store)
   const draft = tab.device.drafts.get(store.id)
-  // What was typed on one of the calls isn't offered on the other, and a new call drops it, as the question says.
-  if (draft && (draft.visit ? /^Start/ : /^(Open|Merge)/).test(choice)) draft.isSure = false
+  // What was typed on one of the calls isn't offered on the other, and a new call drops it, as the question says. The play can't always tell on
+  // which one it was typed: nothing names a call that was saved on the device without a figure.
+  if (draft && (!draft.visit || choice.startsWith('Start'))) draft.isSure = false
   await answer(tab.page, choice)
   const after = await done(tab.page)
   if (choice.startsWith('Merge')) await merged(play, tab.device, store, before, after.sheet || after.list)
