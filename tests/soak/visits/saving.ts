@@ -74,11 +74,14 @@ async function saveTogether(play: Play, tabs: [Tab, Tab]): Promise<void> {
     }),
   )
   const isOneStore = tabs[0].sheet!.store === tabs[1].sheet!.store
-  const inBoth = saves.flatMap(({ sent }) =>
-    [...sent].flatMap(([box, text]) =>
-      isOneStore && saves.every(other => other.sent.has(box)) ? (play.entries.get(text) ?? []) : [],
-    ),
-  )
+  // A save also sends what its device may still hold of the call.
+  const sentBy = ({ device }: Tab, { sent, shown }: Save, box: string) =>
+    sent.get(box) ?? (play.entries.get(shown[box] ?? '')?.tab.includes(device.name) ? shown[box] : undefined)
+  const boxes = isOneStore ? new Set(saves.flatMap(({ sent }) => [...sent.keys()])) : []
+  const inBoth = [...boxes].flatMap(box => {
+    const texts = saves.map((one, i) => sentBy(tabs[i]!, one, box))
+    return texts.includes(undefined) ? [] : texts.flatMap(text => play.entries.get(text!) ?? [])
+  })
   const settleBoth = () => {
     for (const entry of inBoth) Object.assign(entry, { fate: 'either', why: 'two saves at once' })
   }
