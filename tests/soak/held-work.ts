@@ -321,13 +321,14 @@ export async function playHeldWork(site: TestSite, seed: number, steps: number):
     await turn('fine')
     for (const tab of tabs.slice(1)) await close(tab)
     await signIn(rep)
-    const [tab] = tabs
     for (let i = 0; i < 25; i++) {
       // Paper that isn't signed is only sent by hand on its own day.
-      await sendByHand(tab!)
+      await sendByHand(tabs[0] ?? (await open()))
+      // The tab may have been closed meanwhile.
+      const tab = tabs[0] ?? (await open())
       const left = await during(
-        tab!,
-        inPage(tab!.page, async ({ data }: Tools) => {
+        tab,
+        inPage(tab.page, async ({ data }: Tools) => {
           for (const job of await data.rnOutbox.all())
             if (job.status === 'failed') await data.rnOutbox.update({ ...job, status: 'held', attempts: 0 })
           await data.rnOutboxDrain('the end')
@@ -336,8 +337,8 @@ export async function playHeldWork(site: TestSite, seed: number, steps: number):
           )
         }),
       )
-      if (!left?.length) return
-      if (i === 24) throw new Error(`Some work never went: ${left.join('; ')}`)
+      if (left && !left.length) return
+      if (i === 24) throw new Error(`Some work never went: ${left?.join('; ')}`)
     }
   }
 
