@@ -3,7 +3,10 @@
 alter table rn_invoices add signed_pay_method text check (signed_pay_method in ('net30', 'check', 'cash', 'card'));
 call private.guard_figures('rn_invoices');
 
--- A view's `*` means the columns that were there when it was made.
+-- The view below is made again, because its `*` means the columns that were there when it was made.
+
+-- Documents, each with the week on whose check-in sheet it stands (`week_ending`). Once a turned-in sheet has counted a document, it stays there as
+-- signed. If it was voided since, a second row takes it off again on a later sheet: there, `times` is -1.
 create or replace view rn_sheet_documents with (security_invoker = true) as
 select id, distributor_id, account_id, visit_id, kind, case when off_week is null then status else 'signed' end as status, doc_date,
        sheet_week as week_ending, document_no, created_at, signed_at, signed_on_paper or off_week is not null as signed_on_paper, delivered_at,
