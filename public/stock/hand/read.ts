@@ -83,6 +83,6 @@ export const showHand = (hand: Balance[]): Promise<void> => load(page.LOC!.id, h
 export async function readCounted(): Promise<void> {
   if (!page.LOC || !page.COUNT_OPEN) return
   const counts = client.from('rn_stock_moves').select('part_no').eq('location_id', page.LOC.id).eq('reason', 'count')
-  const { data } = await counts.gte('occurred_at', page.COUNT_OPEN.opened_at)
+  const { data } = await counts.gt('occurred_at', page.COUNT_OPEN.opened_at)
   page.COUNTED = new Set(data?.map(({ part_no }) => keyOf(part_no))).size
 }
